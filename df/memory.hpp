@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "platform/core.hpp"
+
+namespace df {
+
+struct Deallocate {
+  void operator()(void* block) const { ozt_serv_deallocate(block); }
+};
+
+/// An array from the core library that goes back there by itself.
+template <class T>
+using Block = std::unique_ptr<T[], Deallocate>;
+
+/// Null when there isn't room for `count` elements. They aren't initialised.
+template <class T>
+Block<T> allocate(std::int64_t count) {
+  std::size_t size;
+  if (count < 0 || __builtin_mul_overflow(count, sizeof(T), &size)) return nullptr;
+  return Block<T>(static_cast<T*>(ozt_serv_allocate(size, blockAlignment)));
+}
+
+}  // namespace df
