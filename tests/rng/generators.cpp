@@ -1,0 +1,140 @@
+// Every generator against an independent reference, and what holds for all of them.
+#include <Random123/philox.h>
+#include <gtest/gtest.h>
+
+#include <numeric>
+#include <ostream>
+#include <vector>
+
+#include "tests/rng/support/streams.hpp"
+
+namespace {
+
+using Words = std::vector<std::uint32_t>;
+
+enum Ability { None = 0, Leapfrog = 1, Skip = 2, SkipEx = 4 };
+
+// A generator, and what it must give for some seeds.
+struct Generator {
+  const char* name;
+  int identifier, abilities;
+  Words seeds;
+  Words (*reference)(const Words& seeds, int n);  // the first n raw outputs, cut into 32-bit words
+  double (*unit)(const std::uint32_t* output);    // the number on [0, 1) that a raw output stands for
+};
+
+void PrintTo(const Generator& generator, std::ostream* out) { *out << generator.name; }
+
+double fromMiddle(const std::uint32_t* word) { return 0.5 + static_cast<std::int32_t>(*word) * 0x1p-32; }
+
+Words philox(const Words& s, int n) {
+  r123::Philox4x32 function;
+  r123::Philox4x32::ctr_type counter = {{s[2], s[3], s[4], s[5]}};
+  Words words;
+  for (; static_cast<int>(words.size()) < n; counter.incr())
+    for (std::uint32_t word : function(counter, {{s[0], s[1]}})) words.push_back(word);
+  words.resize(n);
+  return words;
+}
+
+const Generator generators[] = {
+    // The counter's lower 96 bits run over on the way.
+    {"PHILOX4X32X10", 0x1000000, Skip | SkipEx, {12, 345, 0xFFFFFF00, ~0u, ~0u, 6}, philox, fromMiddle},
+};
+
+class EveryGenerator : public testing::TestWithParam<Generator> {
+ protected:
+  const Generator& g = GetParam();
+  const int width = properties(g.identifier).word_bytes / 4;
+
+  StreamPtr stream() const { return newStream(g.identifier, g.seeds); }
+  Words draw(StreamPtr& s, int n) const { return integers(s, n); }
+  // What the stream gives after `n` outputs.
+  Words after(int n, int count) const {
+    const Words all = g.reference(g.seeds, n + count);
+    return {all.begin() + n * width, all.end()};
+  }
+};
+
+TEST_P(EveryGenerator, GivesTheReferencesNumbers) {
+  constexpr int n = 5000;
+  const Words expected = g.reference(g.seeds, n);
+  StreamPtr s = stream();
+  EXPECT_EQ(draw(s, n), expected);
+
+  StreamPtr t = stream(), u = stream();
+  const std::vector<double> x = numbers<double>(t, n, 10, 20);
+  const std::vector<float> y = numbers<float>(u, n, 10, 20);
+  for (int i = 0; i < n; ++i) {
+    const double number = 10 + 10 * g.unit(&expected[i * width]);
+    ASSERT_NEAR(x[i], number, 4e-15) << i;
+    ASSERT_NEAR(y[i], number, 2e-6) << i;
+  }
+}
+
+TEST_P(EveryGenerator, GivesTheSameHoweverRequestsAreSplit) {
+  const int parts[] = {0, 1, 3, 5, 69, 70, 623, 1, 624, 625, 1000, 2047, 2048, 2049, 4097, 31, 2};
+  const int n = std::accumulate(std::begin(parts), std::end(parts), 0);
+  StreamPtr whole = stream(), split = stream(), mixed = stream();
+  const std::vector<double> expected = numbers<double>(whole, n, 0, 1);
+  std::vector<double> got;
+  for (int part : parts) {
+    const std::vector<double> more = numbers<double>(split, part, 0, 1);
+    got.insert(got.end(), more.begin(), more.end());
+    numbers<float>(mixed, part, 0, 1);
+  }
+  EXPECT_EQ(got, expected);
+  EXPECT_EQ(numbers<double>(mixed, 100, 0, 1), numbers<double>(whole, 100, 0, 1));
+}
+
+TEST_P(EveryGenerator, SkipsAsIfDrawn) {
+  for (int before : {0, 3, 1000})
+    for (std::uint64_t count : {0, 1, 2, 3, 6, 700, 12345}) {
+      StreamPtr s = stream(), t = stream();
+      draw(s, before);
+      draw(t, before);
+      const std::uint64_t longCount[] = {count, 0};
+      EXPECT_EQ(__gakSkipAheadStream(s.get(), count), g.abilities & Skip ? 0 : RngStatusNoSkipAhead);
+      EXPECT_EQ(__gakSkipAheadStreamEx(t.get(), 2, longCount), g.abilities & SkipEx ? 0 : RngStatusNoSkipAheadEx);
+      EXPECT_EQ(draw(s, 50), after(before + (g.abilities & Skip ? count : 0), 50)) << before << " + " << count;
+      EXPECT_EQ(draw(t, 50), after(before + (g.abilities & SkipEx ? count : 0), 50)) << before << " + " << count;
+    }
+}
+
+TEST_P(EveryGenerator, AddsUpLongSkips) {
+  if (!(g.abilities & Skip)) return;
+  const std::uint64_t a = 0x123456789ABCDEF, b = 0xFEDCBA987654321;
+  StreamPtr once = stream(), twice = stream();
+  draw(once, 5);
+  draw(twice, 5);
+  ASSERT_EQ(__gakSkipAheadStream(once.get(), a + b), 0);
+  ASSERT_EQ(__gakSkipAheadStream(twice.get(), a), 0);
+  ASSERT_EQ(__gakSkipAheadStream(twice.get(), b), 0);
+  EXPECT_EQ(draw(once, 100), draw(twice, 100));
+  if (!(g.abilities & SkipEx)) return;
+  // 2^64 + 1 further: in one step, and as 2^64 - 1 and 2.
+  const std::uint64_t count[] = {1, 1};
+  ASSERT_EQ(__gakSkipAheadStreamEx(once.get(), 2, count), 0);
+  ASSERT_EQ(__gakSkipAheadStream(twice.get(), ~std::uint64_t{0}), 0);
+  ASSERT_EQ(__gakSkipAheadStream(twice.get(), 2), 0);
+  EXPECT_EQ(draw(once, 100), draw(twice, 100));
+}
+
+TEST_P(EveryGenerator, DealsItsNumbersOutToLeapfrogStreams) {
+  const int streams = 3;
+  const Words all = g.reference(g.seeds, 300);
+  for (int k = 0; k < streams; ++k) {
+    StreamPtr s = stream();
+    const int status = __gakLeapfrogStream(s.get(), k, streams);
+    ASSERT_EQ(status, g.abilities & Leapfrog ? 0 : RngStatusNoLeapfrog);
+    if (status < 0) return;
+    const Words got = draw(s, 100);
+    for (int i = 0; i < 100 * width; ++i)
+      ASSERT_EQ(got[i], all[(i / width * streams + k) * width + i % width]) << k << ' ' << i;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Generators, EveryGenerator, testing::ValuesIn(generators),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+}  // namespace

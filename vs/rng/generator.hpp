@@ -1,0 +1,139 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <span>
+
+#include "vs/rng/stream.hpp"
+
+/* How to add a generator
+
+   1. generators.def has its row: name, sizes, members. The registry and the exported names follow from it.
+   2. generators/<name>.cpp holds its type and, at the end, EXPORT_GENERATOR(NAME, Type):
+
+        struct Lehmer : Stream {                      // exactly the stream's bytes: they are copied, saved and loaded
+          std::uint32_t x, multiplier;
+
+          template <class T> using Number = FromLowerBound<T>;                  // how a word becomes a number on [a, b)
+
+          int seed(std::span<const std::uint32_t> seeds);                       // may be empty
+          int leapfrog(std::uint32_t k, int streams);                           // if it can
+          int skip(std::uint64_t count);                                        // if it can
+          int skip(int n, const std::uint64_t* count);                          // if it can: n words, the lowest first
+          int words(std::uint32_t* r, int n);                                   // the next n raw outputs, n > 0
+        };
+        EXPORT_GENERATOR(LEHMER, Lehmer)
+
+      All return a status. What a type leaves out is answered with the status for it. The record is cleared before
+      seeding. The single and double outputs call words() for pieces of up to 2047 words, each but a lone one of at
+   least 1024; so a generator that tidies its state after a long request ends as after one call for all. A generator
+   whose numbers don't come from 32-bit words has, instead of Number,
+
+          template <class T> int numbers(T* r, int n, T a, T b);                // any n
+
+      and its words() may take a pointer to another type of raw output.
+   3. tests/rng/generators.cpp and bench/random.cpp each have a table of generators: add a row with an independent
+      reference. The general tests (splitting requests, skipping, copying, saving, loading) then run for it too.
+
+   memberOf(*this) is the member number in a set such as MT2203. Chunks (chunks.hpp) hold what the record can't. */
+
+namespace rng {
+
+/// a + (b - a) w / 2^32.
+template <class T>
+struct FromLowerBound {
+  T scale, lower;
+  FromLowerBound(T a, T b) : scale((b - a) * T(0x1p-32)), lower(a) {}
+  T operator()(std::uint32_t word) const { return std::fma(static_cast<T>(word), scale, lower); }
+};
+
+/// The word is read as signed and counts from the middle of [a, b). The bounds may be combined in a wider type.
+template <class T, class Wide = T>
+struct FromMiddle {
+  T scale, middle;
+  FromMiddle(T a, T b)
+      : scale(static_cast<T>((Wide(b) - Wide(a)) * Wide(0x1p-32))),
+        middle(static_cast<T>((Wide(a) + Wide(b)) * Wide(0.5))) {}
+  T operator()(std::uint32_t word) const {
+    return std::fma(static_cast<T>(static_cast<std::int32_t>(word)), scale, middle);
+  }
+};
+
+/// The functions of a registry row, over a generator's type.
+template <class G>
+int initStream(int method, Stream* stream, int n, const void* params) {
+  G& g = static_cast<G&>(*stream);
+  switch (method) {
+    case InitSeed:
+      return g.seed({static_cast<const std::uint32_t*>(params), static_cast<std::size_t>(std::max(n, 0))});
+    case InitLeapfrog:
+      if constexpr (requires { g.leapfrog(0u, n); }) return g.leapfrog(*static_cast<const std::uint32_t*>(params), n);
+      return RngStatusNoLeapfrog;
+    case InitSkipAhead:
+      if constexpr (requires(std::uint64_t count) { g.skip(count); }) {
+        std::uint64_t count;
+        std::memcpy(&count, params, sizeof count);  // callers may pass two 32-bit words
+        return g.skip(count);
+      }
+      return RngStatusNoSkipAhead;
+    case InitSkipAheadEx:
+      if constexpr (requires(const std::uint64_t* count) { g.skip(n, count); })
+        return g.skip(n, static_cast<const std::uint64_t*>(params));
+      return RngStatusNoSkipAheadEx;
+    default:
+      return RngStatusBadInitMethod;
+  }
+}
+
+template <class G, class Word>
+int rawOutput(G& g, int n, void* r, int (G::*words)(Word*, int)) {
+  return n > 0 ? (g.*words)(static_cast<Word*>(r), n) : RngStatusOk;
+}
+
+template <class G>
+int output(Stream* stream, int n, std::uint32_t* r) {
+  if constexpr (requires { &G::words; }) return rawOutput(static_cast<G&>(*stream), n, r, &G::words);
+  return RngStatusWrongStreamKind;
+}
+
+template <class G, class T>
+int output(Stream* stream, int n, T* r, T a, T b) {
+  G& g = static_cast<G&>(*stream);
+  if constexpr (requires { g.numbers(r, n, a, b); }) {
+    return g.numbers(r, n, a, b);
+  } else if constexpr (requires { typename G::template Number<T>; }) {
+    constexpr int piece = 1024;  // small enough to stay in the first-level cache, with the results
+    alignas(64) std::uint32_t words[2 * piece];
+    const typename G::template Number<T> number(a, b);
+    while (n > 0) {
+      const int count = n < 2 * piece ? n : piece;
+      if (const int status = g.words(words, count); status < 0) return status;
+      for (int i = 0; i < count; ++i) r[i] = number(words[i]);
+      r += count;
+      n -= count;
+    }
+    return RngStatusOk;
+  }
+  return RngStatusWrongStreamKind;
+}
+
+/// The size that generators.def gives.
+#define GENERATOR(NAME, size, ...) inline constexpr std::size_t sizeOf##NAME = size;
+#include "vs/rng/generators.def"
+#undef GENERATOR
+
+}  // namespace rng
+
+#define EXPORT_GENERATOR(NAME, Type)                                                             \
+  static_assert(sizeof(Type) == rng::sizeOf##NAME);                                              \
+  OZT_EXPORT int __gakBRng##NAME##InitStream(int method, Stream* s, int n, const void* params) { \
+    return rng::initStream<Type>(method, s, n, params);                                          \
+  }                                                                                              \
+  OZT_EXPORT int __gaksBRng##NAME(Stream* s, int n, float* r, float a, float b) {                \
+    return rng::output<Type>(s, n, r, a, b);                                                     \
+  }                                                                                              \
+  OZT_EXPORT int __gakdBRng##NAME(Stream* s, int n, double* r, double a, double b) {             \
+    return rng::output<Type>(s, n, r, a, b);                                                     \
+  }                                                                                              \
+  OZT_EXPORT int __gakiBRng##NAME(Stream* s, int n, std::uint32_t* r) { return rng::output<Type>(s, n, r); }

@@ -1,0 +1,96 @@
+// The generators that streams can be made of: those of generators.def, and those that callers register.
+#include <algorithm>
+
+#include "vs/rng/stream.hpp"
+
+// A generator that isn't built yet answers every call with a status: its own file replaces these stand-ins.
+#define UNBUILT OZT_EXPORT __attribute__((weak))
+#define GENERATOR(N, ...)                                                                                \
+  UNBUILT int __gakBRng##N##InitStream(int, Stream*, int, const void*) { return RngStatusBadGenerator; } \
+  UNBUILT int __gaksBRng##N(Stream*, int, float*, float, float) { return RngStatusBadGenerator; }        \
+  UNBUILT int __gakdBRng##N(Stream*, int, double*, double, double) { return RngStatusBadGenerator; }     \
+  UNBUILT int __gakiBRng##N(Stream*, int, std::uint32_t*) { return RngStatusBadGenerator; }
+#include "vs/rng/generators.def"
+#undef GENERATOR
+
+namespace {
+
+#define GENERATOR(N, size, seeds, zero, bytes, bits, members) \
+  {size, seeds, zero, bytes, bits, __gakBRng##N##InitStream, __gaksBRng##N, __gakdBRng##N, __gakiBRng##N},
+constexpr GeneratorProperties builtIn[] = {
+#include "vs/rng/generators.def"
+};
+#undef GENERATOR
+
+// Older identifiers: 0 to 3 are the first four rows, the Wichmann-Hill members one each, then Sobol and Niederreiter.
+constexpr int wichmannHill = 4, wichmannHillMembers = 273, olderIdentifiers = wichmannHill + wichmannHillMembers + 2;
+
+constexpr int firstIdentifier = 1 << 20;
+
+}  // namespace
+
+constinit decltype(__RegBrngsNew) __RegBrngsNew = [] {
+  std::array<GeneratorProperties, registryRows> rows{};
+  std::copy(std::begin(builtIn), std::end(builtIn), rows.begin());
+  return rows;
+}();
+
+constinit decltype(__RegBrngs) __RegBrngs = [] {
+  std::array<GeneratorProperties, registryRows> rows{};
+  for (int i = 0; i < olderIdentifiers; ++i)
+    rows[i] = builtIn[i < wichmannHill ? i : std::max(wichmannHill, i - wichmannHillMembers + 1)];
+  return rows;
+}();
+
+constinit std::int32_t NRegBrngsNew = std::size(builtIn);
+
+constinit decltype(NumOffsets) NumOffsets = {
+#define GENERATOR(N, size, seeds, zero, bytes, bits, members) members,
+#include "vs/rng/generators.def"
+#undef GENERATOR
+};
+
+OZT_EXPORT const GeneratorProperties* __gakGetBrngBaseOffset(int identifier, int* row, int* member) {
+  if (identifier >= firstIdentifier) {
+    *row = (identifier >> 20) - 1;
+    *member = identifier & (firstIdentifier - 1);
+    return __RegBrngsNew.data();
+  }
+  const bool isWichmannHill = identifier >= wichmannHill && identifier < wichmannHill + wichmannHillMembers;
+  *row = isWichmannHill ? wichmannHill : identifier;
+  *member = isWichmannHill ? identifier - wichmannHill : 0;
+  return __RegBrngs.data();
+}
+
+OZT_EXPORT int __gakIsBrngValid(const GeneratorProperties* table, int row, int member) {
+  const bool valid = table == __RegBrngs.data()
+                         ? row >= 0 && row < olderIdentifiers
+                         : row >= 0 && row < NRegBrngsNew && member >= 0 && member < NumOffsets[row];
+  return valid ? RngStatusOk : RngStatusBadGenerator;
+}
+
+OZT_EXPORT int __gakGetBrngProperties(int identifier, GeneratorProperties* properties) {
+  int row, member;
+  const GeneratorProperties* table = __gakGetBrngBaseOffset(identifier, &row, &member);
+  const int status = __gakIsBrngValid(table, row, member);
+  if (status == RngStatusOk) *properties = table[row];
+  return status;
+}
+
+OZT_EXPORT int __gakRegisterBrng(const GeneratorProperties* p) {
+  if (p->state_size < static_cast<int>(sizeof(Stream))) return RngStatusBadStateSize;
+  if (p->word_bytes != 4 && p->word_bytes != 8 && p->word_bytes != 16) return RngStatusBadWordSize;
+  if (p->seed_words < 1) return RngStatusBadSeedCount;
+  if (p->bit_count < 1) return RngStatusBadBitCount;
+  if (!p->output_double || !p->output_single || !p->output_integer || !p->init_stream) return RngStatusNullPointer;
+  const int row = NRegBrngsNew;
+  if (row == registryRows) return RngStatusTableFull;
+  NumOffsets[row] = 1;
+  __RegBrngsNew[row] = *p;
+  NRegBrngsNew = row + 1;
+  return (row + 1) * firstIdentifier;
+}
+
+OZT_EXPORT int __gakGetNumRegBrngs() { return NRegBrngsNew; }
+
+OZT_EXPORT int __gakGetStreamStateBrng(const Stream* stream) { return static_cast<int>(stream->generator); }
