@@ -23,4 +23,11 @@ Block<T> allocate(std::int64_t count) {
   return Block<T>(static_cast<T*>(ozt_serv_allocate(size, blockAlignment)));
 }
 
+/// Gives a block back, if there is one.
+template <class T>
+void release(T*& block) {
+  if (block != nullptr) ozt_serv_deallocate(block);
+  block = nullptr;
+}
+
 }  // namespace df

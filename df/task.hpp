@@ -88,7 +88,7 @@ struct DFTask1D {
   df::SubbotinKnots<T> subbotinKnots() const { return {nx, x, xHint, ic, icType}; }
 
   /// A spline can be constructed only from values that are there, into coefficients that are there.
-  int checkArrays() const {
+  DfStatus checkArrays() const {
     const std::int64_t functions = ny < 1 ? 1 : ny;
     const std::int64_t valueArrays = yHint == DfHintColumns ? 1 : functions;
     if (yPtrs == nullptr) return DfStatusNullValues;

@@ -54,3 +54,8 @@ OZT_ERROR_REPORTERS(d, double)
 OZT_ERROR_REPORTERS(c, std::complex<float>)
 OZT_ERROR_REPORTERS(z, std::complex<double>)
 #undef OZT_ERROR_REPORTERS
+
+namespace vm {
+/// The library's own treatment of a reported element, as the thread's error mode asks: errno, messages, x87 exceptions.
+void standardErrorHandler(const ErrorContext& context);
+}  // namespace vm

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <immintrin.h>
+
+#include <cstdint>
+
+#include "vm/frame/mode.hpp"
+
+/// The calling thread's floating-point control during a kernel call.
+namespace vm {
+
+/// The x87 control word with all exceptions masked for as long as this lives.
+class X87Mask {
+ public:
+  void apply() {
+    if (applied) return;
+    applied = true;
+    asm volatile("fnstcw %0" : "=m"(saved));
+    if ((saved & allMasked) == allMasked) return;
+    changed = true;
+    const std::uint16_t masked = saved | allMasked;
+    // A pending exception would trap at the load of the new word.
+    asm volatile("fnclex\n\tfldcw %0" : : "m"(masked));
+  }
+  ~X87Mask() {
+    if (changed) asm volatile("fldcw %0" : : "m"(saved));
+  }
+
+ private:
+  static constexpr std::uint16_t allMasked = 0x3F;
+  std::uint16_t saved = 0;
+  bool applied = false, changed = false;
+};
+
+/// The control bits of the SSE register for as long as this lives. The flags stay, those that the call raises too.
+class SseControl {
+ public:
+  explicit SseControl(std::uint32_t control) : saved(_mm_getcsr()), changed((saved & controlBits) != control) {
+    if (changed) _mm_setcsr((saved & ~controlBits) | control);
+  }
+  ~SseControl() {
+    if (changed) _mm_setcsr(saved | (_mm_getcsr() & flagBits));
+  }
+  SseControl(const SseControl&) = delete;
+
+  static constexpr std::uint32_t flagBits = 0x003F, exceptionMasks = 0x1F80, controlBits = 0xFFC0;
+
+ private:
+  const std::uint32_t saved;
+  const bool changed;
+};
+
+/// What most kernels run in: rounding to nearest, every exception masked, subnormals flushed if the thread's mode says
+/// so, and the x87 unit masked from the first special element on.
+class Environment {
+ public:
+  bool reportsNothing() const { return (mode & TupModeErrorMode) == ERRMODE_NOERR; }
+  void beforeSpecials() { x87.apply(); }
+
+ private:
+  static constexpr std::uint32_t keepSubnormals = 0x1F80, flushSubnormals = 0x9FC0;
+  const std::uint64_t mode = ozt_tup_kernel_GetMode();
+  const SseControl control{(mode & TupModeFlush) == TupModeFlushOn ? flushSubnormals : keepSubnormals};
+  X87Mask x87;
+};
+
+/// Exceptions masked and nothing else: for kernels that don't read the thread's mode.
+class MaskedExceptions {
+ public:
+  MaskedExceptions() { x87.apply(); }
+
+ private:
+  const SseControl control{(_mm_getcsr() & SseControl::controlBits) | SseControl::exceptionMasks};
+  X87Mask x87;
+};
+}  // namespace vm

@@ -1,0 +1,290 @@
+#pragma once
+
+#include <cstdint>
+
+#include "vm/frame/elements.hpp"
+#include "vm/frame/environment.hpp"
+#include "vm/frame/error_report.hpp"
+
+/// The frame of every element-wise kernel. A function brings only its mathematics:
+///
+///     template <Accuracy A> struct Exp : Unary<float, "vsExp"> {
+///       static constexpr int vectors = 2;
+///       template <Compare C> Mask core(V x, V& y) const;   // every lane; returns the special ones
+///       int special(float x, float& y) const;              // one special lane; returns its status
+///     };
+///     EXPORT_UNARY(s, Exp, Z0HAynn, Exp<HA>)
+///
+/// What a function may say, beside its class (Unary, Binary, TwoResults):
+///   V apply(V x…)                      in place of `core`, when no lane is ever special
+///   void apply(V x…, V& r1, V& r2)     the same with two results
+///   Mask settle(V x…, V& y…, Mask)     settles some of the special lanes at once and returns those that remain
+///   int special(x…, T& y…)             0 or the status to report; `void` when the function never reports
+///   vectors, stridedVectors            vectors in a main round, for the unit-stride and the strided form
+///   Environment                        what a call does with the floating-point control
+///   silentSpecials                     special lanes keep their vector results when the thread reports no errors
+/// Scalar parameters are members of the function, which EXPORT_SCALAR and its kin construct with them.
+namespace vm {
+
+/// In the order of the dispatch tables.
+enum Accuracy { LA, HA, EP };
+
+/// A string as a template argument.
+template <int N>
+struct Name {
+  char text[N];
+  constexpr Name(const char (&name)[N]) {
+    for (int i = 0; i < N; ++i) text[i] = name[i];
+  }
+};
+
+template <class T, class R, int As, int Rs, Name N>
+struct Function {
+  using Argument = T;
+  using Result = R;
+  using V = Vec<R>;
+  using Mask = typename V::Mask;
+  using Environment = vm::Environment;
+  static constexpr int arguments = As, results = Rs;
+  static constexpr int vectors = 1;
+  static constexpr bool silentSpecials = false;
+  static constexpr const char* name = N.text;
+};
+template <class T, Name N, class R = T>
+using Unary = Function<T, R, 1, 1, N>;
+template <class T, Name N>
+using Binary = Function<T, T, 2, 1, N>;
+template <class T, Name N>
+using TwoResults = Function<T, T, 1, 2, N>;
+
+template <class F>
+class Kernel {
+  using Argument = typename F::Argument;
+  using Result = typename F::Result;
+  using A = Vec<Argument>;
+  using R = Vec<Result>;
+  static constexpr int lanes = R::count, arguments = F::arguments, results = F::results;
+  static constexpr bool neverSpecial = requires { &F::apply; };
+  static constexpr int stridedVectors = [] {
+    if constexpr (requires { F::stridedVectors; })
+      return F::stridedVectors;
+    else
+      return F::vectors;
+  }();
+
+ public:
+  /// An array of the caller's: element i lies at base[i * increment].
+  template <class T>
+  struct Array {
+    T* base;
+    long increment = 1;
+    T* at(long i) const { return base + i * increment; }
+  };
+  struct Call {
+    int n;
+    Array<const Argument> a[arguments];
+    Array<Result> r[results];
+  };
+
+  static void contiguous(const F& f, const Call& call) {
+    typename F::Environment environment;
+    contiguousRounds(f, call, environment);
+  }
+  static void strided(const F& f, const Call& call) {
+    typename F::Environment environment;
+    stridedRounds(f, call, environment);
+  }
+
+ private:
+  /// One vector of every argument and result.
+  struct Pass {
+    A x[arguments];
+    R y[results];
+  };
+
+  // The rounds are functions of their own, so that no arithmetic moves across the writes of the control register.
+  [[gnu::noinline]] static void contiguousRounds(const F f, const Call& shared, typename F::Environment& environment) {
+    const Call call = shared;
+    constexpr int round = F::vectors * lanes;
+    int i = 0;
+    for (; i <= call.n - round; i += round) {
+      Pass pass[F::vectors];
+#pragma GCC unroll 8
+      for (int v = 0; v < F::vectors; ++v)
+        for (int j = 0; j < arguments; ++j) pass[v].x[j] = load(call.a[j].base + i + v * lanes);
+      compute<Compare::Signalling>(f, pass, ~0ull, call, i, environment);
+#pragma GCC unroll 8
+      for (int v = 0; v < F::vectors; ++v)
+        for (int j = 0; j < results; ++j) store(call.r[j].base + i + v * lanes, pass[v].y[j]);
+    }
+    for (; i < call.n; i += lanes) {
+      const int active = std::min(call.n - i, lanes);
+      Pass pass[1];
+      for (int j = 0; j < arguments; ++j) pass[0].x[j] = load(call.a[j].base + i, active);
+      compute<Compare::Signalling>(f, pass, (1ull << active) - 1, call, i, environment);
+      for (int j = 0; j < results; ++j) store(call.r[j].base + i, active, pass[0].y[j]);
+    }
+  }
+
+  [[gnu::noinline]] static void stridedRounds(const F f, const Call& shared, typename F::Environment& environment) {
+    const Call call = shared;
+    constexpr int round = stridedVectors * lanes;
+    int i = 0;
+    for (; i <= call.n - round; i += round) {
+      Pass pass[stridedVectors];
+#pragma GCC unroll 8
+      for (int v = 0; v < stridedVectors; ++v)
+        for (int j = 0; j < arguments; ++j) pass[v].x[j] = read(call.a[j], i + v * lanes);
+      compute<Compare::Signalling>(f, pass, ~0ull, call, i, environment);
+#pragma GCC unroll 8
+      for (int v = 0; v < stridedVectors; ++v)
+        for (int j = 0; j < results; ++j) write(call.r[j], i + v * lanes, pass[v].y[j]);
+    }
+    for (; i < call.n; i += lanes) remainder(f, call, i, std::min(call.n - i, lanes), environment);
+  }
+
+  static A read(const Array<const Argument>& a, long i) {
+    if (a.increment == 1) return load(a.base + i);
+    if (a.increment == 0) return A(*a.base);
+    return gather(a.at(i), a.increment);
+  }
+  static void write(const Array<Result>& r, long i, R y) {
+    if (r.increment == 1) return store(r.base + i, y);
+    scatter(r.at(i), r.increment, y);
+  }
+
+  /// Fewer elements than a main round has: computed together, then finished one by one in order.
+  static void remainder(const F& f, const Call& call, int first, int active, typename F::Environment& environment) {
+    Elements<1> e;
+    Pass pass[1];
+    for (int j = 0; j < arguments; ++j) {
+      for (int k = 0; k < lanes; ++k) e.x[j][k] = *call.a[j].at(first + (k < active ? k : 0));
+      pass[0].x[j] = load(e.x[j]);
+    }
+    std::uint64_t special = vectorPath<Compare::Quiet>(f, pass[0]) & ((1ull << active) - 1);
+    if constexpr (!neverSpecial)
+      if (special != 0) special = settle(f, pass, special, environment);
+    for (int j = 0; j < results; ++j) store(e.y[j], pass[0].y[j]);
+    for (int k = 0; k < active; ++k) {
+      if constexpr (!neverSpecial)
+        if (special >> k & 1) finishSpecial(f, call, first + k, e, k);
+      for (int j = 0; j < results; ++j) *call.r[j].at(first + k) = e.y[j][k];
+    }
+  }
+
+  /// Results of all lanes of some passes, special ones included.
+  template <Compare C, int V>
+  [[gnu::always_inline]] static void compute(const F& f, Pass (&pass)[V], std::uint64_t active, const Call& call,
+                                             int first, typename F::Environment& environment) {
+    std::uint64_t special = 0;
+#pragma GCC unroll 8
+    for (int v = 0; v < V; ++v) special |= vectorPath<C>(f, pass[v]) << (v * lanes);
+    if constexpr (!neverSpecial) {
+      special &= active;
+      if (special != 0) [[unlikely]] {
+        // The copies keep the vectors of the ordinary road in registers.
+        const F function = f;
+        const Call arrays = call;
+        Pass copy[V];
+        for (int v = 0; v < V; ++v) copy[v] = pass[v];
+        finishSpecials(function, copy, special, arrays, first, environment);
+        for (int v = 0; v < V; ++v) pass[v] = copy[v];
+      }
+    }
+  }
+
+  /// The function's vector arithmetic by its class; returns the special lanes.
+  template <Compare C>
+  [[gnu::always_inline]] static std::uint64_t vectorPath(const F& f, Pass& p) {
+    if constexpr (neverSpecial) {
+      if constexpr (arguments == 2)
+        p.y[0] = f.apply(p.x[0], p.x[1]);
+      else if constexpr (results == 2)
+        f.apply(p.x[0], p.y[0], p.y[1]);
+      else
+        p.y[0] = f.apply(p.x[0]);
+      return 0;
+    } else if constexpr (!requires { &F::template core<C>; }) {
+      return ~0ull >> (64 - lanes);  // scalar code for every element
+    } else if constexpr (arguments == 2) {
+      return f.template core<C>(p.x[0], p.x[1], p.y[0]);
+    } else if constexpr (results == 2) {
+      return f.template core<C>(p.x[0], p.y[0], p.y[1]);
+    } else {
+      return f.template core<C>(p.x[0], p.y[0]);
+    }
+  }
+
+  /// What the function settles by vector steps, and the error mode; returns the lanes left for scalar code.
+  template <int V>
+  static std::uint64_t settle(const F& f, Pass (&pass)[V], std::uint64_t special,
+                              typename F::Environment& environment) {
+    if constexpr (F::silentSpecials)
+      if (environment.reportsNothing()) return 0;
+    environment.beforeSpecials();
+    constexpr std::uint64_t all = ~0ull >> (64 - lanes);
+    std::uint64_t left = special;
+    for (int v = 0; v < V; ++v) {
+      Pass& p = pass[v];
+      const auto mask = static_cast<typename R::Mask>(special >> (v * lanes));
+      std::uint64_t rest = mask;
+      if constexpr (requires { f.settle(p.x[0], p.x[arguments - 1], p.y[0], mask); })
+        rest = f.settle(p.x[0], p.x[1], p.y[0], mask);
+      else if constexpr (requires { f.settle(p.x[0], p.y[0], p.y[results - 1], mask); })
+        rest = f.settle(p.x[0], p.y[0], p.y[1], mask);
+      else if constexpr (requires { f.settle(p.x[0], p.y[0], mask); })
+        rest = f.settle(p.x[0], p.y[0], mask);
+      left = (left & ~(all << (v * lanes))) | rest << (v * lanes);
+    }
+    return left;
+  }
+
+  /// The elements of some passes as arrays, for scalar code.
+  template <int V>
+  struct Elements {
+    alignas(64) Argument x[arguments][V * lanes];
+    alignas(64) Result y[results][V * lanes];
+  };
+
+  template <int V>
+  [[gnu::noinline]] static void finishSpecials(const F& f, Pass (&pass)[V], std::uint64_t special, const Call& call,
+                                               int first, typename F::Environment& environment) {
+    special = settle(f, pass, special, environment);
+    if (special == 0) return;
+    Elements<V> e;
+    for (int v = 0; v < V; ++v) {
+      for (int j = 0; j < arguments; ++j) store(e.x[j] + v * lanes, pass[v].x[j]);
+      for (int j = 0; j < results; ++j) store(e.y[j] + v * lanes, pass[v].y[j]);
+    }
+    for (; special != 0; special &= special - 1) {
+      const int k = std::countr_zero(special);
+      finishSpecial(f, call, first + k, e, k);
+    }
+    for (int v = 0; v < V; ++v)
+      for (int j = 0; j < results; ++j) pass[v].y[j] = load(e.y[j] + v * lanes);
+  }
+
+  /// One element, lane k of `e`, through the function's scalar code. A status is reported with the result in its place,
+  /// and what stands there afterwards is the result: an error callback may have replaced it.
+  template <int V>
+  static void finishSpecial(const F& f, const Call& call, int i, Elements<V>& e, int k) {
+    const auto special = [&] {
+      if constexpr (arguments == 2)
+        return f.special(e.x[0][k], e.x[1][k], e.y[0][k]);
+      else if constexpr (results == 2)
+        return f.special(e.x[0][k], e.y[0][k], e.y[1][k]);
+      else
+        return f.special(e.x[0][k], e.y[0][k]);
+    };
+    if constexpr (std::is_void_v<decltype(special())>) {
+      special();
+    } else if (const int status = special(); status != TupStatusOk) {
+      const auto &a = call.a[0], &b = call.a[arguments - 1];
+      const auto &r = call.r[0], &s = call.r[results - 1];
+      for (int j = 0; j < results; ++j) *call.r[j].at(i) = e.y[j][k];
+      report(status, i, a.base, a.increment, b.base, b.increment, r.base, r.increment, s.base, s.increment, F::name);
+      for (int j = 0; j < results; ++j) e.y[j][k] = *call.r[j].at(i);
+    }
+  }
+};
+}  // namespace vm

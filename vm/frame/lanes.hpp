@@ -1,0 +1,118 @@
+#pragma once
+
+#include <immintrin.h>
+
+#include <bit>
+#include <cstdint>
+
+/// Sixteen singles or eight doubles in one register, and the operations on them.
+///
+/// Arithmetic carries its own rounding direction and raises no flag, so a kernel's result depends neither on the
+/// control register nor on what the other lanes hold. Where a flag is part of a function's contract, the kernel uses
+/// the plain operations of the compiler on `.v`.
+namespace vm {
+
+/// How a test for special lanes treats a NaN: signalling tests raise the invalid flag, quiet ones raise nothing.
+enum class Compare { Signalling, Quiet };
+
+inline constexpr int nearestEven = _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC;
+inline constexpr int towardZero = _MM_FROUND_TO_ZERO | _MM_FROUND_NO_EXC;
+inline constexpr int down = _MM_FROUND_TO_NEG_INF | _MM_FROUND_NO_EXC;
+inline constexpr int up = _MM_FROUND_TO_POS_INF | _MM_FROUND_NO_EXC;
+
+template <class T>
+struct Vec;
+
+#define LANES_INTEGER(T, W, M)                                                                   \
+  template <>                                                                                    \
+  struct Vec<T> {                                                                                \
+    __m512i v;                                                                                   \
+    static constexpr int count = 512 / W;                                                        \
+    Vec() = default;                                                                             \
+    Vec(__m512i x) : v(x) {}                                                                     \
+    Vec(T x) : v(_mm512_set1_epi##W(x)) {}                                                       \
+    friend Vec operator+(Vec a, Vec b) { return _mm512_add_epi##W(a.v, b.v); }                   \
+    friend Vec operator-(Vec a, Vec b) { return _mm512_sub_epi##W(a.v, b.v); }                   \
+    friend Vec operator&(Vec a, Vec b) { return _mm512_and_si512(a.v, b.v); }                    \
+    friend Vec operator|(Vec a, Vec b) { return _mm512_or_si512(a.v, b.v); }                     \
+    friend Vec operator^(Vec a, Vec b) { return _mm512_xor_si512(a.v, b.v); }                    \
+    friend Vec operator<<(Vec a, int n) { return _mm512_slli_epi##W(a.v, n); }                   \
+    friend Vec operator>>(Vec a, int n) { return _mm512_srli_epi##W(a.v, n); }                   \
+    friend Vec shiftRightSigned(Vec a, int n) { return _mm512_srai_epi##W(a.v, n); }             \
+    friend M operator==(Vec a, Vec b) { return _mm512_cmpeq_epu##W##_mask(a.v, b.v); }           \
+    friend M operator>=(Vec a, Vec b) { return _mm512_cmpge_epu##W##_mask(a.v, b.v); }           \
+    friend M operator<(Vec a, Vec b) { return _mm512_cmplt_epu##W##_mask(a.v, b.v); }            \
+    friend Vec select(M m, Vec yes, Vec no) { return _mm512_mask_blend_epi##W(m, no.v, yes.v); } \
+  };
+
+LANES_INTEGER(std::uint32_t, 32, __mmask16)
+LANES_INTEGER(std::uint64_t, 64, __mmask8)
+#undef LANES_INTEGER
+
+#define LANES_REAL(T, P, R, M, U, W)                                                                              \
+  template <>                                                                                                     \
+  struct Vec<T> {                                                                                                 \
+    R v;                                                                                                          \
+    using Element = T;                                                                                            \
+    using Mask = M;                                                                                               \
+    using Bits = Vec<U>;                                                                                          \
+    static constexpr int count = 512 / W;                                                                         \
+    static constexpr U signBit = U{1} << (W - 1);                                                                 \
+    static constexpr U infinityBits = std::bit_cast<U>(static_cast<T>(__builtin_inf()));                          \
+    Vec() = default;                                                                                              \
+    Vec(R x) : v(x) {}                                                                                            \
+    Vec(T x) : v(_mm512_set1_##P(x)) {}                                                                           \
+    explicit Vec(Bits x) : v(_mm512_castsi512_##P(x.v)) {}                                                        \
+    friend Bits bits(Vec a) { return _mm512_cast##P##_si512(a.v); }                                               \
+    friend Vec operator+(Vec a, Vec b) { return _mm512_add_round_##P(a.v, b.v, nearestEven); }                    \
+    friend Vec operator-(Vec a, Vec b) { return _mm512_sub_round_##P(a.v, b.v, nearestEven); }                    \
+    friend Vec operator*(Vec a, Vec b) { return _mm512_mul_round_##P(a.v, b.v, nearestEven); }                    \
+    friend Vec operator/(Vec a, Vec b) { return _mm512_div_round_##P(a.v, b.v, nearestEven); }                    \
+    Vec operator-() const { return _mm512_xor_##P(v, _mm512_castsi512_##P(_mm512_set1_epi##W(signBit))); }        \
+    /** a·b + c and c − a·b with one rounding. */                                                             \
+    template <int Direction = nearestEven>                                                                        \
+    friend Vec fma(Vec a, Vec b, Vec c) {                                                                         \
+      return _mm512_fmadd_round_##P(a.v, b.v, c.v, Direction);                                                    \
+    }                                                                                                             \
+    template <int Direction = nearestEven>                                                                        \
+    friend Vec fnma(Vec a, Vec b, Vec c) {                                                                        \
+      return _mm512_fnmadd_round_##P(a.v, b.v, c.v, Direction);                                                   \
+    }                                                                                                             \
+    template <int Direction = nearestEven>                                                                        \
+    friend Vec fms(Vec a, Vec b, Vec c) {                                                                         \
+      return _mm512_fmsub_round_##P(a.v, b.v, c.v, Direction);                                                    \
+    }                                                                                                             \
+    friend Vec sqrt(Vec a) { return _mm512_sqrt_round_##P(a.v, nearestEven); }                                    \
+    /** a·2^⌊b⌋ */                                                                                           \
+    friend Vec scale(Vec a, Vec b) { return _mm512_scalef_round_##P(a.v, b.v, nearestEven); }                     \
+    /** Rounds to an integral value. */                                                                           \
+    template <int Direction>                                                                                      \
+    friend Vec integral(Vec a) {                                                                                  \
+      return _mm512_roundscale_round_##P(a.v, Direction, _MM_FROUND_NO_EXC);                                      \
+    }                                                                                                             \
+    friend Vec abs(Vec a) { return _mm512_andnot_##P(Vec(Bits(signBit)).v, a.v); }                                \
+    friend Vec signOf(Vec a) { return _mm512_and_##P(Vec(Bits(signBit)).v, a.v); }                                \
+    friend Vec operator&(Vec a, Vec b) { return _mm512_and_##P(a.v, b.v); }                                       \
+    friend Vec operator|(Vec a, Vec b) { return _mm512_or_##P(a.v, b.v); }                                        \
+    friend Vec operator^(Vec a, Vec b) { return _mm512_xor_##P(a.v, b.v); }                                       \
+    friend Vec select(M m, Vec yes, Vec no) { return _mm512_mask_blend_##P(m, no.v, yes.v); }                     \
+    /** Ordered comparisons: false for a NaN. */                                                                  \
+    template <Compare C>                                                                                          \
+    friend M less(Vec a, Vec b) {                                                                                 \
+      if constexpr (C == Compare::Signalling) return _mm512_cmp_##P##_mask(a.v, b.v, _CMP_LT_OS);                 \
+      return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_LT_OQ, _MM_FROUND_NO_EXC);                                \
+    }                                                                                                             \
+    template <Compare C>                                                                                          \
+    friend M lessEqual(Vec a, Vec b) {                                                                            \
+      if constexpr (C == Compare::Signalling) return _mm512_cmp_##P##_mask(a.v, b.v, _CMP_LE_OS);                 \
+      return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_LE_OQ, _MM_FROUND_NO_EXC);                                \
+    }                                                                                                             \
+    friend M equal(Vec a, Vec b) { return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_EQ_OQ, _MM_FROUND_NO_EXC); } \
+    /** The entry of a table of `count` values that the low bits of each lane's index name. */                    \
+    friend Vec lookup(Vec table, Bits index) { return _mm512_permutexvar_##P(index.v, table.v); }                 \
+  };
+
+LANES_REAL(float, ps, __m512, __mmask16, std::uint32_t, 32)
+LANES_REAL(double, pd, __m512d, __mmask8, std::uint64_t, 64)
+#undef LANES_REAL
+}  // namespace vm

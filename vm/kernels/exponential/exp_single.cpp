@@ -1,0 +1,79 @@
+// e^x, single precision. x = k ln 2 + r with k a multiple of 1/16 and 0 <= r < ln2 / 16. 2^k comes from a table of
+// sixteen values in a register and the scale instruction, e^r - 1 from r + r^2 (c0 + c1 r), for EP from a line.
+#include <cmath>
+
+#include "exp2.inc"
+#include "vm/frame/exports.hpp"
+#include "vm/numerics/exponential.hpp"
+
+namespace vm {
+namespace {
+// Where results stop being normal numbers: the ends of what the scalar code computes.
+constexpr float ordinary = 0x1.5d589ep6f;   // 126 ln 2: smaller |x| give normal results without further care
+constexpr float largest = 0x1.62e42ep6f;    // greater x overflow
+constexpr float smallest = -0x1.9fe368p6f;  // smaller x give zero
+
+/// e^x in single-precision steps, for LA and EP. The last factor of a tiny result is applied on its own, so that it is
+/// rounded into the subnormal range only once.
+float expByPolynomial(float x) {
+  constexpr float log2e = 0x1.715476p0f, ln2High = 0x1.62e4p-1f, ln2Low = 0x1.7f7d1cp-20f, integers = 0x1.8p23f;
+  constexpr float c0 = 0x1.000002p0f, c2 = 0x1.fffd0ap-2f, c3 = 0x1.55538cp-3f, c4 = 0x1.57636cp-5f,
+                  c5 = 0x1.12a1dep-7f;
+  const float n = x * log2e + integers - integers;
+  const float r = (x - n * ln2High) - n * ln2Low;
+  const float p = c0 + r * (c0 + r * (c2 + r * (c3 + r * (c4 + r * c5))));
+  const auto power = [](float n) { return std::bit_cast<float>((static_cast<int>(n) + 127) << 23); };
+  if (x < -ordinary) return p * power(n + 60) * 0x1p-60f;
+  return n < 128 ? p * power(n) : p * power(127) * 2;
+}
+
+float expByTable(float x) {
+  const Exponential e = exponential(x);
+  return static_cast<float>((e.high + e.tail) * power2(e.exponent));
+}
+
+template <Accuracy A>
+struct Exp : Unary<float, "vsExp"> {
+  static constexpr int vectors = A == EP ? 1 : 2;
+  static constexpr bool silentSpecials = true;
+
+  template <Compare C>
+  Mask core(V x, V& y) const {
+    constexpr float log2e = 0x1.715476p0f, ln2High = 0x1.62e43p-1f, ln2Low = -0x1.05c61p-29f;
+    constexpr float sixteenths = 0x1.8p19f;  // a sum with this keeps four bits behind the point
+    constexpr float slope = 0x1.05986ep0f;   // e^r is close to 1 + slope r
+    constexpr float c0 = 0x1.fff44ep-2f, c1 = 0x1.5aefe2p-3f;
+
+    const V t = fma<towardZero>(x, log2e, sixteenths);
+    const V k = t - V(sixteenths);
+    const V power = scale(lookup(load(exp2High16), bits(t)), k);
+    V r = fnma(k, ln2High, x);
+    if constexpr (A == EP) {
+      y = fma(r, slope, 1.0f) * power;
+    } else {
+      r = fnma(k, ln2Low, r);
+      const V first = A == HA ? lookup(load(exp2Low16), bits(t)) + r : r;
+      y = fma(power, fma(fma(r, c1, c0), r * r, first), power);
+    }
+    return lessEqual<C>(V(ordinary), abs(x));
+  }
+
+  int special(float x, float& y) const {
+    if (x > largest) {
+      y = INFINITY;
+      return std::isinf(x) ? TupStatusOk : TupStatusOverflow;
+    }
+    if (x < smallest) {
+      y = 0;
+      return std::isinf(x) ? TupStatusOk : TupStatusUnderflow;
+    }
+    y = A == HA ? expByTable(x) : expByPolynomial(x);
+    return x < -ordinary ? TupStatusUnderflow : TupStatusOk;
+  }
+};
+}  // namespace
+}  // namespace vm
+
+EXPORT_UNARY(s, Exp, Z0LAynn, vm::Exp<vm::LA>)
+EXPORT_UNARY(s, Exp, Z0HAynn, vm::Exp<vm::HA>)
+EXPORT_UNARY(s, Exp, Z0EPnnn, vm::Exp<vm::EP>)
