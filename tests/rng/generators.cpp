@@ -39,7 +39,7 @@ Words philox(const Words& s, int n) {
 
 const Generator generators[] = {
     // The counter's lower 96 bits run over on the way.
-    {"PHILOX4X32X10", 0x1000000, Skip | SkipEx, {12, 345, 0xFFFFFF00, ~0u, ~0u, 6}, philox, fromMiddle},
+    {"PHILOX4X32X10", rng::id::PHILOX4X32X10, Skip | SkipEx, {12, 345, 0xFFFFFF00, ~0u, ~0u, 6}, philox, fromMiddle},
 };
 
 class EveryGenerator : public testing::TestWithParam<Generator> {
@@ -131,6 +131,47 @@ TEST_P(EveryGenerator, DealsItsNumbersOutToLeapfrogStreams) {
     const Words got = draw(s, 100);
     for (int i = 0; i < 100 * width; ++i)
       ASSERT_EQ(got[i], all[(i / width * streams + k) * width + i % width]) << k << ' ' << i;
+  }
+}
+
+TEST_P(EveryGenerator, GoesOnWhenCopiedOrSavedAndLoaded) {
+  StreamPtr original = stream(), state = stream();
+  numbers<double>(original, 1003, 0, 1);
+  Stream* copy = nullptr;
+  ASSERT_EQ(__gakCopyStream(&copy, original.get()), 0);
+  ASSERT_EQ(__gakCopyStreamState(state.get(), original.get()), 0);
+  std::vector<StreamPtr> others;
+  others.emplace_back(copy);
+  others.push_back(std::move(state));
+  others.push_back(loadFromMemory(save(original), 0));
+  others.push_back(loadFromFile(save(original), 0));
+  const std::vector<double> expected = numbers<double>(original, 3000, 0, 1);
+  for (const StreamPtr& other : others) EXPECT_EQ(numbers<double>(other, 3000, 0, 1), expected);
+}
+
+// Damage to a number just gives another stream. Damage to anything that steers the program must be noticed, or be
+// harmless: this test would crash otherwise.
+TEST_P(EveryGenerator, SurvivesDamagedImages) {
+  StreamPtr original = stream();
+  numbers<double>(original, 1003, 0, 1);
+  const Image image = save(original);
+  const std::size_t interesting = 96, step = 61;  // the sizes and positions lie near the ends
+  for (std::size_t i = 0; i < image.size(); i += i < interesting || i + interesting > image.size() ? 1 : step) {
+    for (int damage : {0x01, 0x80, 0xFF}) {
+      Image damaged = image;
+      damaged[i] ^= damage;
+      // Memory has no end that loading could know, so there the number of chunks has to be right.
+      const bool endsElsewhere = i == 12 || i == 13;
+      for (const StreamPtr& s : {endsElsewhere ? nullptr : loadFromMemory(damaged), loadFromFile(damaged)}) {
+        if (s == nullptr) continue;
+        const GeneratorProperties row = properties(s->generator);
+        std::vector<double> r(5000 * row.word_bytes / 4);
+        row.output_double(s.get(), 3000, r.data(), 0, 1);
+        row.output_integer(s.get(), 5000, reinterpret_cast<std::uint32_t*>(r.data()));
+        __gakSkipAheadStream(s.get(), 1000);
+      }
+    }
+    EXPECT_EQ(loadFromFile(Image(image.begin(), image.begin() + i), RngStatusFileRead), nullptr) << i;
   }
 }
 

@@ -71,6 +71,36 @@ void* rng::allocate(std::size_t size) {
   return block == nullptr ? nullptr : std::memset(block, 0, size);
 }
 
+std::optional<std::uint64_t> rng::chunkSize(std::uint32_t id, std::uint64_t dimension) {
+  // Sobol: a row of 32 direction numbers for each dimension, then the same as 32 planes of whole vectors.
+  switch (id) {
+    case ChunkGaussianSingle:
+      return 2 * sizeof(float);
+    case ChunkGaussianDouble:
+      return 2 * sizeof(double);
+    case ChunkPoisson:
+      return 696;
+    case ChunkNegbinomial:
+      return 1328;
+    case ChunkBinomial:
+      return 544;
+    case ChunkGammaDouble:
+      return 2 * sizeof(double);
+    case ChunkGammaSingle:
+      return 2 * sizeof(float);
+    case ChunkSobolTable:
+      return 4 * (64 * dimension - 128 * (dimension % 16) + 2048);
+    case ChunkNiederreiterTable:
+      return 4 * 33 * dimension;
+    case ChunkSobolPoint:
+      return 4 * dimension;
+    case ChunkEngine:
+      return 384;
+    default:
+      return std::nullopt;
+  }
+}
+
 OZT_EXPORT int __gakAddChunk(Stream* stream, std::uint32_t id, const std::uint64_t* key, void* data,
                              std::uint32_t size) {
   Chunk* chunk = static_cast<Chunk*>(rng::allocate(sizeof(Chunk)));

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "vs/rng/stream.hpp"
 
 /// Data that outlives a call but doesn't fit into a stream record: a pending Gaussian number, a distribution's set-up,
@@ -17,20 +19,20 @@ struct Chunk {
 };
 static_assert(sizeof(Chunk) == 40);
 
-/// What the chunks hold, with the size of their data where it is fixed.
+/// What the chunks hold. Only Sobol's tables are never written again, so only they can be shared.
 enum ChunkId : std::uint32_t {
-  ChunkGaussianSingle = 1,  // 8
-  ChunkGaussianDouble = 2,  // 16
-  ChunkPoisson = 3,         // 696
-  ChunkNegbinomial = 4,     // 1328
-  ChunkBinomial = 5,        // 544
-  ChunkHypergeometric = 6,  // 600 or more
-  ChunkGammaDouble = 7,     // 16
-  ChunkGammaSingle = 8,     // 8
-  ChunkSobolTable = 9,      // shared
+  ChunkGaussianSingle = 1,
+  ChunkGaussianDouble = 2,
+  ChunkPoisson = 3,
+  ChunkNegbinomial = 4,
+  ChunkBinomial = 5,
+  ChunkHypergeometric = 6,
+  ChunkGammaDouble = 7,
+  ChunkGammaSingle = 8,
+  ChunkSobolTable = 9,
   ChunkNiederreiterTable = 10,
   ChunkSobolPoint = 13,
-  ChunkEngine = 14,  // 384
+  ChunkEngine = 14,
 };
 
 /// A block that streams share, and how many chunks refer to it. The blocks in use are the first ones of the table.
@@ -69,5 +71,8 @@ namespace rng {
 
 /// A cleared block for a stream or a chunk, or null: what is never written must not reach a saved stream.
 void* allocate(std::size_t size);
+
+/// The bytes that a chunk has, in quasi-random streams those of this dimension; none when its holder chooses them.
+std::optional<std::uint64_t> chunkSize(std::uint32_t id, std::uint64_t dimension = 0);
 
 }  // namespace rng

@@ -10,29 +10,37 @@
 /* How to add a generator
 
    1. generators.def has its row: name, sizes, members. The registry and the exported names follow from it.
-   2. generators/<name>.cpp holds its type and, at the end, EXPORT_GENERATOR(NAME, Type):
+   2. generators/<name>.cpp holds its type and, at the end, EXPORT_GENERATOR(NAME, Type), all in namespace rng:
 
-        struct Lehmer : Stream {                      // exactly the stream's bytes: they are copied, saved and loaded
+        struct Lehmer : Stream {                 // exactly the stream's bytes: they are copied, saved and loaded
           std::uint32_t x, multiplier;
 
-          template <class T> using Number = FromLowerBound<T>;                  // how a word becomes a number on [a, b)
+          template <class T> using Number = FromLowerBound<T>;       // how a word becomes a number on [a, b)
 
-          int seed(std::span<const std::uint32_t> seeds);                       // may be empty
-          int leapfrog(std::uint32_t k, int streams);                           // if it can
-          int skip(std::uint64_t count);                                        // if it can
-          int skip(int n, const std::uint64_t* count);                          // if it can: n words, the lowest first
-          int words(std::uint32_t* r, int n);                                   // the next n raw outputs, n > 0
+          int seed(std::span<const std::uint32_t> seeds);            // there may be none
+          int leapfrog(std::uint32_t k, int streams);
+          int skip(std::uint64_t count);
+          int skip(int n, const std::uint64_t* count);               // n words, the lowest first
+          int words(std::uint32_t* r, int n);                        // the next n raw outputs, n > 0
+          int restore(bool fromFile);
         };
         EXPORT_GENERATOR(LEHMER, Lehmer)
 
-      All return a status. What a type leaves out is answered with the status for it. The record is cleared before
-      seeding. The single and double outputs call words() for pieces of up to 2047 words, each but a lone one of at
-   least 1024; so a generator that tidies its state after a long request ends as after one call for all. A generator
-   whose numbers don't come from 32-bit words has, instead of Number,
+      All return a status; what a type leaves out is answered with the status for it. The record is cleared before
+      seeding.
 
-          template <class T> int numbers(T* r, int n, T a, T b);                // any n
+      The single and double outputs call words() for pieces of at most 2,047 words, each at least 1,024 unless it is the
+      only one. So a generator that tidies its state after a long request leaves the state that one call for all would.
 
-      and its words() may take a pointer to another type of raw output.
+      A generator whose numbers don't come from 32-bit words has, instead of Number,
+
+          template <class T> int numbers(T* r, int n, T a, T b);     // any n
+
+      and its words() may take a pointer to another type of output.
+
+      restore() is called when a stream has been loaded from an image, chunks and all. Nothing in an image can be
+      trusted: it refuses with RngStatusBadFileFormat any field that later serves as an index, a count or a size and is
+      out of its range, checks that the chunks it needs are there, and rebuilds what follows from the rest.
    3. tests/rng/generators.cpp and bench/random.cpp each have a table of generators: add a row with an independent
       reference. The general tests (splitting requests, skipping, copying, saving, loading) then run for it too.
 
@@ -86,6 +94,13 @@ int initStream(int method, Stream* stream, int n, const void* params) {
   }
 }
 
+template <class G>
+int restore(Stream* stream, bool fromFile) {
+  G& g = static_cast<G&>(*stream);
+  if constexpr (requires { g.restore(fromFile); }) return g.restore(fromFile);
+  return RngStatusOk;
+}
+
 template <class G, class Word>
 int rawOutput(G& g, int n, void* r, int (G::*words)(Word*, int)) {
   return n > 0 ? (g.*words)(static_cast<Word*>(r), n) : RngStatusOk;
@@ -126,14 +141,15 @@ int output(Stream* stream, int n, T* r, T a, T b) {
 }  // namespace rng
 
 #define EXPORT_GENERATOR(NAME, Type)                                                             \
-  static_assert(sizeof(Type) == rng::sizeOf##NAME);                                              \
+  static_assert(sizeof(Type) == sizeOf##NAME);                                                   \
+  int restore##NAME(Stream* s, bool fromFile) { return restore<Type>(s, fromFile); }             \
   OZT_EXPORT int __gakBRng##NAME##InitStream(int method, Stream* s, int n, const void* params) { \
-    return rng::initStream<Type>(method, s, n, params);                                          \
+    return initStream<Type>(method, s, n, params);                                               \
   }                                                                                              \
   OZT_EXPORT int __gaksBRng##NAME(Stream* s, int n, float* r, float a, float b) {                \
-    return rng::output<Type>(s, n, r, a, b);                                                     \
+    return output<Type>(s, n, r, a, b);                                                          \
   }                                                                                              \
   OZT_EXPORT int __gakdBRng##NAME(Stream* s, int n, double* r, double a, double b) {             \
-    return rng::output<Type>(s, n, r, a, b);                                                     \
+    return output<Type>(s, n, r, a, b);                                                          \
   }                                                                                              \
-  OZT_EXPORT int __gakiBRng##NAME(Stream* s, int n, std::uint32_t* r) { return rng::output<Type>(s, n, r); }
+  OZT_EXPORT int __gakiBRng##NAME(Stream* s, int n, std::uint32_t* r) { return output<Type>(s, n, r); }

@@ -4,12 +4,15 @@
 #include "vs/rng/stream.hpp"
 
 // A generator that isn't built yet answers every call with a status: its own file replaces these stand-ins.
-#define UNBUILT OZT_EXPORT __attribute__((weak))
-#define GENERATOR(N, ...)                                                                                \
-  UNBUILT int __gakBRng##N##InitStream(int, Stream*, int, const void*) { return RngStatusBadGenerator; } \
-  UNBUILT int __gaksBRng##N(Stream*, int, float*, float, float) { return RngStatusBadGenerator; }        \
-  UNBUILT int __gakdBRng##N(Stream*, int, double*, double, double) { return RngStatusBadGenerator; }     \
-  UNBUILT int __gakiBRng##N(Stream*, int, std::uint32_t*) { return RngStatusBadGenerator; }
+#define UNBUILT __attribute__((weak))
+#define GENERATOR(N, ...)                                                                                           \
+  OZT_EXPORT UNBUILT int __gakBRng##N##InitStream(int, Stream*, int, const void*) { return RngStatusBadGenerator; } \
+  OZT_EXPORT UNBUILT int __gaksBRng##N(Stream*, int, float*, float, float) { return RngStatusBadGenerator; }        \
+  OZT_EXPORT UNBUILT int __gakdBRng##N(Stream*, int, double*, double, double) { return RngStatusBadGenerator; }     \
+  OZT_EXPORT UNBUILT int __gakiBRng##N(Stream*, int, std::uint32_t*) { return RngStatusBadGenerator; }              \
+  namespace rng {                                                                                                   \
+  UNBUILT int restore##N(Stream*, bool) { return RngStatusBadGenerator; }                                           \
+  }
 #include "vs/rng/generators.def"
 #undef GENERATOR
 
@@ -22,8 +25,19 @@ constexpr GeneratorProperties builtIn[] = {
 };
 #undef GENERATOR
 
+#define GENERATOR(N, ...) rng::restore##N,
+constexpr int (*restore[])(Stream*, bool) = {
+#include "vs/rng/generators.def"
+};
+#undef GENERATOR
+
 // Older identifiers: 0 to 3 are the first four rows, the Wichmann-Hill members one each, then Sobol and Niederreiter.
 constexpr int wichmannHill = 4, wichmannHillMembers = 273, olderIdentifiers = wichmannHill + wichmannHillMembers + 2;
+
+constexpr int currentRow(int olderIdentifier) {
+  return olderIdentifier < wichmannHill ? olderIdentifier
+                                        : std::max(wichmannHill, olderIdentifier - wichmannHillMembers + 1);
+}
 
 constexpr int firstIdentifier = 1 << 20;
 
@@ -37,8 +51,7 @@ constinit decltype(__RegBrngsNew) __RegBrngsNew = [] {
 
 constinit decltype(__RegBrngs) __RegBrngs = [] {
   std::array<GeneratorProperties, registryRows> rows{};
-  for (int i = 0; i < olderIdentifiers; ++i)
-    rows[i] = builtIn[i < wichmannHill ? i : std::max(wichmannHill, i - wichmannHillMembers + 1)];
+  for (int i = 0; i < olderIdentifiers; ++i) rows[i] = builtIn[currentRow(i)];
   return rows;
 }();
 
@@ -94,3 +107,10 @@ OZT_EXPORT int __gakRegisterBrng(const GeneratorProperties* p) {
 OZT_EXPORT int __gakGetNumRegBrngs() { return NRegBrngsNew; }
 
 OZT_EXPORT int __gakGetStreamStateBrng(const Stream* stream) { return static_cast<int>(stream->generator); }
+
+int rng::restoreState(Stream* stream, bool fromFile) {
+  int row, member;
+  if (__gakGetBrngBaseOffset(static_cast<int>(stream->generator), &row, &member) == __RegBrngs.data())
+    row = currentRow(row);
+  return row < static_cast<int>(std::size(restore)) ? restore[row](stream, fromFile) : RngStatusOk;
+}

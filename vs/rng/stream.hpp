@@ -102,6 +102,43 @@ OZT_EXPORT int __gakLeapfrogStream(Stream* stream, int k, int streams);
 OZT_EXPORT int __gakSkipAheadStream(Stream* stream, std::uint64_t count);
 OZT_EXPORT int __gakSkipAheadStreamEx(Stream* stream, int n, const std::uint64_t* count);
 
+// Abstract streams deliver the numbers that a callback writes into the caller's ring buffer of n numbers; those of the
+// double and single kinds lie on [a, b). The callback gets the stream and the buffer, and the addresses of n, of the
+// number of values wanted, of the number of free places and of the first free one. It returns how many it wrote, in
+// order from there on, the place after the last one being the first. Buffer and callback must outlive the stream.
+template <class T>
+using RefillBuffer = int (*)(Stream* stream, int* n, T* buffer, int* wanted, int* free, int* place);
+OZT_EXPORT int __gakiNewAbstractStream(Stream** out, int n, std::uint32_t* buffer, RefillBuffer<std::uint32_t> refill);
+OZT_EXPORT int __gakdNewAbstractStream(Stream** out, int n, double* buffer, RefillBuffer<double> refill, double a,
+                                       double b);
+OZT_EXPORT int __gaksNewAbstractStream(Stream** out, int n, float* buffer, RefillBuffer<float> refill, float a,
+                                       float b);
+
+// Images: a stream saved in a file, or in memory of __gakGetStreamSize bytes. A file's name has the given length, or
+// ends in a zero when the length is negative. A failed load makes *out null.
+OZT_EXPORT int __gakSaveStreamF(const Stream* stream, const char* name, int length);
+OZT_EXPORT int __gakLoadStreamF(Stream** out, const char* name, int length);
+OZT_EXPORT int __gakSaveStreamM(const Stream* stream, void* memory);
+OZT_EXPORT int __gakLoadStreamM(Stream** out, const void* memory);
+OZT_EXPORT int __gakGetStreamSize(const Stream* stream);
+
+// What the processor can do: non-zero for yes.
+OZT_EXPORT int __gakCPUisRDRAND();
+OZT_EXPORT int __gakCPUisAES();
+OZT_EXPORT int __gakCPUisVAES();
+
+/// The identifiers of the built-in generators, such as rng::id::MT19937; those of a set count up from here.
+namespace rng::id {
+enum Row {
+#define GENERATOR(NAME, ...) Row##NAME,
+#include "vs/rng/generators.def"
+#undef GENERATOR
+};
+#define GENERATOR(NAME, ...) inline constexpr int NAME = (Row##NAME + 1) << 20;
+#include "vs/rng/generators.def"
+#undef GENERATOR
+}  // namespace rng::id
+
 namespace rng {
 
 /// The registry row of a stream.
@@ -117,5 +154,8 @@ inline int memberOf(const Stream& stream) {
   __gakGetBrngBaseOffset(static_cast<int>(stream.generator), &row, &member);
   return member;
 }
+
+/// Called when a stream has been loaded from an image: lets its generator check the state and rebuild what it must.
+int restoreState(Stream* stream, bool fromFile);
 
 }  // namespace rng

@@ -1,8 +1,11 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "vs/rng/chunks.hpp"
@@ -24,6 +27,42 @@ inline GeneratorProperties properties(int identifier) {
   GeneratorProperties row{};
   EXPECT_EQ(__gakGetBrngProperties(identifier, &row), 0);
   return row;
+}
+
+using Image = std::vector<char>;
+
+inline Image save(const StreamPtr& stream) {
+  Image image(__gakGetStreamSize(stream.get()));
+  EXPECT_EQ(__gakSaveStreamM(stream.get(), image.data()), 0);
+  return image;
+}
+
+/// Loads an image that ends where readable memory does. It must give `status`, if one is asked for.
+inline StreamPtr loadFromMemory(const Image& image, std::optional<int> status = {}) {
+  const std::size_t page = 4096, size = (image.size() / page + 1) * page;
+  char* memory =
+      static_cast<char*>(mmap(nullptr, size + page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+  mprotect(memory + size, page, PROT_NONE);
+  std::copy(image.begin(), image.end(), memory + size - image.size());
+  Stream* stream = nullptr;
+  const int got = __gakLoadStreamM(&stream, memory + size - image.size());
+  munmap(memory, size + page);
+  EXPECT_EQ(got, status.value_or(got));
+  EXPECT_EQ(stream == nullptr, got < 0);
+  return StreamPtr(stream);
+}
+
+inline StreamPtr loadFromFile(const Image& image, std::optional<int> status = {}) {
+  char name[] = "/tmp/ozt_stream_XXXXXX";
+  const int file = mkstemp(name);
+  EXPECT_EQ(write(file, image.data(), image.size()), static_cast<ssize_t>(image.size()));
+  close(file);
+  Stream* stream = nullptr;
+  const int got = __gakLoadStreamF(&stream, name, -1);
+  unlink(name);
+  EXPECT_EQ(got, status.value_or(got));
+  EXPECT_EQ(stream == nullptr, got < 0);
+  return StreamPtr(stream);
 }
 
 /// The next n raw outputs, cut into 32-bit words.

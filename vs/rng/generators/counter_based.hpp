@@ -44,6 +44,8 @@ struct CounterBased : Stream {
     return RngStatusOk;
   }
 
+  int restore(bool) { return unread <= 4 - !F::keepsNext ? RngStatusOk : RngStatusBadFileFormat; }
+
   int skip(std::uint64_t count) { return skip(1, &count); }
 
   int skip(int n, const std::uint64_t* count) {
