@@ -163,7 +163,9 @@ T element(double re, double im) {
 }
 
 template <class T>
-void reachesTheCallBackAndTakesItsResults() {
+void reachesTheCallBackAndTakesItsResults(void (*report)(int, int, const T*, const T*, T*, T*, const char*),
+                                          void (*reportStrided)(int, int, const T*, int, const T*, int, T*, int, T*,
+                                                                int, const char*)) {
   const auto number = [](int k) { return element<T>(k, -k); };
   std::vector<T> a(40), b(40), r1(40), r2(40);
   for (int k = 0; k < 40; ++k)
@@ -176,7 +178,7 @@ void reachesTheCallBackAndTakesItsResults() {
     ozt_tup_kernel_SetErrorCallBack(replaceResults);
 
     ozt_tup_kernel_SetInterfInputVectorPointer(a.data() - 3);
-    vm::report(TupStatusOverflow, 5, a.data(), b.data(), r1.data(), r2.data(), name.c_str());
+    report(TupStatusOverflow, 5, a.data(), b.data(), r1.data(), r2.data(), name.c_str());
     EXPECT_EQ(ozt_tup_kernel_GetErrStatus(), TupStatusOverflow);
     EXPECT_EQ(seen.code, TupStatusOverflow);
     EXPECT_EQ(seen.index, 8);
@@ -189,25 +191,25 @@ void reachesTheCallBackAndTakesItsResults() {
 
     // Increments of every sign; the base lies above the array.
     ozt_tup_kernel_SetInterfInputVectorPointer(a.data() + 41);
-    vm::report(TupStatusUnderflow, 3, a.data() + 39, -2, b.data(), 0, r1.data(), 7, r2.data(), 8, "");
+    reportStrided(TupStatusUnderflow, 3, a.data() + 39, -2, b.data(), 0, r1.data(), 7, r2.data(), 8, "");
     EXPECT_EQ(seen.index, 1);
     EXPECT_EQ(seen.shortNameLength, 0);
     EXPECT_THAT((std::vector{seen.arg1, seen.arg2, seen.res1, seen.res2}), ElementsAre(33, 100, 221, 324));
 
     // A callback that ends the report leaves the results alone.
-    vm::report(TupStatusDomain, 6, a.data(), b.data(), r1.data(), r2.data(), "f");
+    report(TupStatusDomain, 6, a.data(), b.data(), r1.data(), r2.data(), "f");
     EXPECT_EQ(seen.res1, 206);
 
     // Two results in one element: the first stands.
     T both = number(1);
-    vm::report(TupStatusOverflow, 0, a.data(), a.data(), &both, &both, "f");
+    report(TupStatusOverflow, 0, a.data(), a.data(), &both, &both, "f");
     EXPECT_EQ(both, element<T>(101, 102));
 
     // Statuses of callers: the arrays may be anything.
     calls = 0;
     T* nowhere = nullptr;
-    vm::report(TupStatusBadAccess, 2, nowhere, nowhere, nowhere, nowhere, "f");
-    vm::report(TupStatusBadArgument, 2, nowhere, 1, nowhere, 1, nowhere, 1, nowhere, 1, "f");
+    report(TupStatusBadAccess, 2, nowhere, nowhere, nowhere, nowhere, "f");
+    reportStrided(TupStatusBadArgument, 2, nowhere, 1, nowhere, 1, nowhere, 1, nowhere, 1, "f");
     EXPECT_EQ(calls, 2);
     EXPECT_EQ(ozt_tup_kernel_GetErrStatus(), TupStatusBadArgument);
   });
@@ -219,11 +221,11 @@ void reachesTheCallBackAndTakesItsResults() {
 }  // namespace
 
 TEST(Report, ReachesTheCallBackAndTakesItsResults) {
-  reachesTheCallBackAndTakesItsResults<_Float16>();
-  reachesTheCallBackAndTakesItsResults<float>();
-  reachesTheCallBackAndTakesItsResults<double>();
-  reachesTheCallBackAndTakesItsResults<std::complex<float>>();
-  reachesTheCallBackAndTakesItsResults<std::complex<double>>();
+  reachesTheCallBackAndTakesItsResults(ozt_tup_kernel_hError, ozt_tup_kernel_hErrorI);
+  reachesTheCallBackAndTakesItsResults(ozt_tup_kernel_sError, ozt_tup_kernel_sErrorI);
+  reachesTheCallBackAndTakesItsResults(ozt_tup_kernel_dError, ozt_tup_kernel_dErrorI);
+  reachesTheCallBackAndTakesItsResults(ozt_tup_kernel_cError, ozt_tup_kernel_cErrorI);
+  reachesTheCallBackAndTakesItsResults(ozt_tup_kernel_zError, ozt_tup_kernel_zErrorI);
 }
 
 TEST(ErrorMode, DecidesWhatAReportDoes) {
@@ -248,7 +250,7 @@ TEST(ErrorMode, DecidesWhatAReportDoes) {
         calls = errno = 0;
         const double a = 1;
         double r = 2;
-        vm::report(status, 0, &a, &a, &r, &r, "f");
+        ozt_tup_kernel_dError(status, 0, &a, &a, &r, &r, "f");
         const bool ended = c.callBack && status == TupStatusDomain;  // by the callback
         EXPECT_EQ(ozt_tup_kernel_GetErrStatus(), c.status ? status : 0);
         EXPECT_EQ(calls, c.callBack);
@@ -288,7 +290,7 @@ TEST(Report, ConvertsResultsUnderTheControlInForce) {
         return 0;
       });
       _mm_setcsr(control);
-      vm::report(TupStatusOverflow, 0, &start, &start, &start, &start, "f");
+      vm::report(TupStatusOverflow, 0, &start, 1, &start, 1, &start, 1, &start, 1, "f");
     });
     return start;
   };
@@ -340,7 +342,7 @@ TEST(StandardHandler, SetsErrnoAndPrints) {
       printed.clear();
       errno = EBADF;
       ozt_tup_kernel_SetMode(ERRMODE_ERRNO | ERRMODE_STDERR);
-      vm::report(c.status, 0, &c.a1, &c.a2, &c.r1, &c.r2, "vdF");
+      ozt_tup_kernel_dError(c.status, 0, &c.a1, &c.a2, &c.r1, &c.r2, "vdF");
       EXPECT_EQ(errno, c.error);
       EXPECT_EQ(printed, c.messages);
     });
@@ -360,7 +362,7 @@ void reportException(int status, std::uint32_t mode, std::uint16_t unmasked, std
   asm volatile("fldenv %0" : : "m"(environment));
   ozt_tup_kernel_SetMode(mode);
   double a = 1;
-  vm::report(status, 0, &a, &a, &a, &a, "vdF");
+  ozt_tup_kernel_dError(status, 0, &a, &a, &a, &a, "vdF");
 }
 }  // namespace
 

@@ -6,7 +6,6 @@
 #include "vm/frame/thread_state.hpp"
 
 namespace {
-
 // The record holds every element as doubles.
 template <class R>
 void widen(const R& x, double& re, double&) {
@@ -46,8 +45,7 @@ std::uint32_t offsetInInput(const T* a) {
 template <class T>
 void reportElement(int status, int index, const T* a1, int inca1, const T* a2, int inca2, T* r1, int incr1, T* r2,
                    int incr2, const char* name) {
-  const std::uint64_t mode = ozt_tup_kernel_GetMode();
-  const std::uint64_t errorMode = mode & TupModeErrorMode;
+  const std::uint64_t errorMode = ozt_tup_kernel_GetMode() & TupModeErrorMode;
   if (errorMode == ERRMODE_NOERR) return;
   vm::threadState.status = status;
   if (errorMode == ERRMODE_IGNORE) return;

@@ -33,16 +33,13 @@ static_assert(offsetof(ErrorContext, arg1) == 8 && offsetof(ErrorContext, shortN
 /// The reporters of element type T, with unit stride and with an increment behind each array: element `index` of
 /// arguments a1, a2 and results r1, r2 is reported with `status`. A function of one argument or one result passes it
 /// twice. Unless the error mode or the callback ends the report early, the results in the arrays afterwards are those
-/// that the callback left. Kernels call report(), which picks the reporter by its arguments.
+/// that the callback left. Kernels call report(), which is the strided reporter of its arguments' type.
 #define OZT_ERROR_REPORTERS(t, T)                                                                                    \
   OZT_EXPORT void ozt_tup_kernel_##t##Error(int status, int index, const T* a1, const T* a2, T* r1, T* r2,           \
                                             const char* name);                                                       \
   OZT_EXPORT void ozt_tup_kernel_##t##ErrorI(int status, int index, const T* a1, int inca1, const T* a2, int inca2,  \
                                              T* r1, int incr1, T* r2, int incr2, const char* name);                  \
   namespace vm {                                                                                                     \
-  inline void report(int status, int index, const T* a1, const T* a2, T* r1, T* r2, const char* name) {              \
-    ozt_tup_kernel_##t##Error(status, index, a1, a2, r1, r2, name);                                                  \
-  }                                                                                                                  \
   inline void report(int status, int index, const T* a1, int inca1, const T* a2, int inca2, T* r1, int incr1, T* r2, \
                      int incr2, const char* name) {                                                                  \
     ozt_tup_kernel_##t##ErrorI(status, index, a1, inca1, a2, inca2, r1, incr1, r2, incr2, name);                     \
