@@ -53,10 +53,13 @@ inline __m128 gather4(const float* p, long increment) {
 }
 inline __m128d gather2(const double* p, long increment) { return _mm_loadh_pd(_mm_load_sd(p), p + increment); }
 inline void scatter4(float* p, long increment, __m128 x) {
-  _mm_store_ss(p, x);
-  _mm_store_ss(p + increment, _mm_movehdup_ps(x));
-  _mm_store_ss(p + 2 * increment, _mm_movehl_ps(x, x));
-  _mm_store_ss(p + 3 * increment, _mm_shuffle_ps(x, x, 3));
+  // Through general registers, since the shuffle ports are busy with the gathers.
+  const auto low = static_cast<std::uint64_t>(_mm_cvtsi128_si64(_mm_castps_si128(x)));
+  const auto high = static_cast<std::uint64_t>(_mm_extract_epi64(_mm_castps_si128(x), 1));
+  p[0] = std::bit_cast<float>(static_cast<std::uint32_t>(low));
+  p[increment] = std::bit_cast<float>(static_cast<std::uint32_t>(low >> 32));
+  p[2 * increment] = std::bit_cast<float>(static_cast<std::uint32_t>(high));
+  p[3 * increment] = std::bit_cast<float>(static_cast<std::uint32_t>(high >> 32));
 }
 inline void scatter2(double* p, long increment, __m128d x) {
   _mm_store_sd(p, x);
