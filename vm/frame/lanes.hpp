@@ -20,6 +20,19 @@ inline constexpr int towardZero = _MM_FROUND_TO_ZERO | _MM_FROUND_NO_EXC;
 inline constexpr int down = _MM_FROUND_TO_NEG_INF | _MM_FROUND_NO_EXC;
 inline constexpr int up = _MM_FROUND_TO_POS_INF | _MM_FROUND_NO_EXC;
 
+/// Kinds of numbers as the class instruction knows them. Where subnormals are flushed, it takes them for zeros.
+enum Kind {
+  PositiveZero = 0x02,
+  NegativeZero = 0x04,
+  PositiveInfinity = 0x08,
+  NegativeInfinity = 0x10,
+  Subnormal = 0x20,
+  NegativeFinite = 0x40,  // zero is not among them
+  Zero = PositiveZero | NegativeZero,
+  Infinity = PositiveInfinity | NegativeInfinity,
+  NotANumber = 0x81
+};
+
 template <class T>
 struct Vec;
 
@@ -83,12 +96,20 @@ LANES_INTEGER(std::uint64_t, 64, __mmask8)
       return _mm512_fmsub_round_##P(a.v, b.v, c.v, Direction);                                                    \
     }                                                                                                             \
     friend Vec sqrt(Vec a) { return _mm512_sqrt_round_##P(a.v, nearestEven); }                                    \
+    /** 1/a and 1/√a with a relative error below 2^-14, exact for powers of two (of four). */                   \
+    friend Vec reciprocalEstimate(Vec a) { return _mm512_rcp14_##P(a.v); }                                        \
+    friend Vec reciprocalRootEstimate(Vec a) { return _mm512_rsqrt14_##P(a.v); }                                  \
+    /** a = significand · 2^exponent, the significand in [1, 2) with the sign of a. */                           \
+    friend Vec significand(Vec a) {                                                                               \
+      return _mm512_getmant_round_##P(a.v, _MM_MANT_NORM_1_2, _MM_MANT_SIGN_src, _MM_FROUND_NO_EXC);              \
+    }                                                                                                             \
+    friend Vec exponent(Vec a) { return _mm512_getexp_round_##P(a.v, _MM_FROUND_NO_EXC); }                        \
     /** a·2^⌊b⌋ */                                                                                           \
     friend Vec scale(Vec a, Vec b) { return _mm512_scalef_round_##P(a.v, b.v, nearestEven); }                     \
-    /** Rounds to an integral value. */                                                                           \
-    template <int Direction>                                                                                      \
+    /** Rounds to an integral value, or to a multiple of 2^-Bits. */                                              \
+    template <int Direction, int Bits = 0>                                                                        \
     friend Vec integral(Vec a) {                                                                                  \
-      return _mm512_roundscale_round_##P(a.v, Direction, _MM_FROUND_NO_EXC);                                      \
+      return _mm512_roundscale_round_##P(a.v, Bits << 4 | Direction, _MM_FROUND_NO_EXC);                          \
     }                                                                                                             \
     friend Vec abs(Vec a) { return _mm512_andnot_##P(Vec(Bits(signBit)).v, a.v); }                                \
     friend Vec signOf(Vec a) { return _mm512_and_##P(Vec(Bits(signBit)).v, a.v); }                                \
@@ -108,8 +129,15 @@ LANES_INTEGER(std::uint64_t, 64, __mmask8)
       return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_LE_OQ, _MM_FROUND_NO_EXC);                                \
     }                                                                                                             \
     friend M equal(Vec a, Vec b) { return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_EQ_OQ, _MM_FROUND_NO_EXC); } \
+    /** The lanes that are any of some kinds, such as Zero | Infinity. */                                         \
+    template <int Kinds>                                                                                          \
+    friend M isAny(Vec a) {                                                                                       \
+      return _mm512_fpclass_##P##_mask(a.v, Kinds);                                                               \
+    }                                                                                                             \
     /** The entry of a table of `count` values that the low bits of each lane's index name. */                    \
     friend Vec lookup(Vec table, Bits index) { return _mm512_permutexvar_##P(index.v, table.v); }                 \
+    /** The same for twice as many values. */                                                                     \
+    friend Vec lookup(Vec low, Vec high, Bits i) { return _mm512_permutex2var_##P(low.v, i.v, high.v); }          \
   };
 
 LANES_REAL(float, ps, __m512, __mmask16, std::uint32_t, 32)
