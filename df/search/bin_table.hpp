@@ -13,9 +13,9 @@ namespace df {
 /// The bin of a value, truncated, and kept inside 0 ... bins whatever the value and the scale are.
 template <class T>
 std::int64_t binOf(T value, T first, T scale, std::int64_t bins) {
-  const T position = (value - first) * scale;
-  const T last = static_cast<T>(bins);
-  return static_cast<std::int64_t>(position > 0 ? (position < last ? position : last) : 0);
+  const T position = (value - first) * scale, last = static_cast<T>(bins);
+  const T reached = position > 0 ? position : 0;
+  return static_cast<std::int64_t>(reached < last ? reached : last);
 }
 
 /// Replaces the task's table by one for its present nodes; without memory it is left with none.

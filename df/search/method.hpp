@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+
+#include "df/exports.hpp"
+
+namespace df {
+
+/// Point hints.
+inline constexpr std::int64_t evenPoints = 4;       // only the two ends of evenly spaced points are given
+inline constexpr std::int64_t sortedPoints = 0x40;  // the points ascend
+
+/// How a call's cells are found. The search hint is looked at only when nothing else decides: element 1 is 1 when most
+/// points lie in the cell that element 4 names, else 0.
+template <class T>
+DfStatus chooseSearch(const DFTask1D<T>& task, std::int64_t pointHint, const T* searchHint, bool userSearch,
+                      DFSearchMethod& method) {
+  using enum DFSearchMethod;
+  const bool uniform = task.xHint == uniformBit;
+  if (userSearch) {
+    method = uniform ? UniUserDef : UserDef;
+  } else if (task.xHint == 2) {
+    method = QuasiUniform;
+  } else if (uniform) {
+    method = Uniform;
+  } else if (pointHint == sortedPoints) {
+    method = Sorted;
+  } else if (searchHint == nullptr || searchHint[1] == 0) {
+    method = Hybrid;
+  } else {
+    const bool valid = searchHint[1] == 1 && searchHint[4] >= 0 && searchHint[4] <= static_cast<T>(task.nx);
+    if (!valid) return DfStatusBadSearchHint;
+    method = Peak;
+  }
+  return DfStatusOk;
+}
+
+}  // namespace df
