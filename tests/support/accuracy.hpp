@@ -1,0 +1,234 @@
+#pragma once
+
+#include <arb.h>
+#include <gtest/gtest.h>
+#include <mpfr.h>
+
+#include <bit>
+#include <cmath>
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+#include <limits>
+#include <sstream>
+#include <vector>
+
+#include "tests/support/operations.hpp"
+
+/// The errors of operations, measured against Arb:
+///
+///     TEST(Exponential, Accuracy) {
+///       expectAccuracy({
+///           // operation, reference, intervals of arguments, bounds in ulps for LA, HA, EP
+///           {"sExp", arb_exp, {{-104, 89}}, {0.7, 0.51, 3000}},
+///           {"sPow", arb_pow, {{0x1p-126, 0x1p127}}, {{-30, 30}}, {2, 0.6, 4000}},
+///           {"sSinCos", arb_sin_cos, {{-1e4, 1e4}}, {2, 0.6, 4000}},
+///       });
+///     }
+///
+/// Each prints its worst error with the argument. An ulp is one last place of the exact result, below the normal range
+/// that of the smallest normal number; infinity counts as the first power of two that is too large. ARGUMENTS=1e8 in
+/// the environment tries so many arguments an operation, on all processors.
+namespace accuracy {
+
+/// Ends included. A reference must have a value everywhere inside.
+struct Interval {
+  double from, to;
+};
+using Intervals = std::vector<Interval>;
+
+struct Ulps {
+  double la, ha, ep;
+};
+
+struct Row {
+  using Unary = void (*)(arb_ptr, arb_srcptr, slong);
+  using Binary = void (*)(arb_ptr, arb_srcptr, arb_srcptr, slong);
+  using TwoResults = void (*)(arb_ptr, arb_ptr, arb_srcptr, slong);
+
+  Row(const char* name, Unary f, Intervals a, Ulps bounds) : name(name), unary(f), a(a), bounds(bounds) {}
+  Row(const char* name, TwoResults f, Intervals a, Ulps bounds) : name(name), twoResults(f), a(a), bounds(bounds) {}
+  /// The second argument is an array or a scalar, as the operation has it.
+  Row(const char* name, Binary f, Intervals a, Intervals b, Ulps bounds)
+      : name(name), binary(f), a(a), b(b), bounds(bounds) {}
+  /// How many arguments to try, where the default takes too long.
+  Row& tries(long n) {
+    count = n;
+    return *this;
+  }
+
+  const char* name;
+  Unary unary = nullptr;
+  Binary binary = nullptr;
+  TwoResults twoResults = nullptr;
+  Intervals a, b = {{0, 0}};
+  Ulps bounds;
+  long count = 1 << 17;
+};
+
+/// Exact values, good to far more than a last place; NaN where the function has none.
+class Reference {
+ public:
+  explicit Reference(const Row& row) : row(row) {
+    for (arb_ptr x : {&a, &b, &r1, &r2}) arb_init(x);
+    mpfr_init2(rounded, 64);
+  }
+  ~Reference() {
+    for (arb_ptr x : {&a, &b, &r1, &r2}) arb_clear(x);
+    mpfr_clear(rounded);
+  }
+  Reference(const Reference&) = delete;
+
+  void operator()(double x, double y, long double (&exact)[2]) {
+    arb_set_d(&a, x);
+    arb_set_d(&b, y);
+    for (slong precision = 96; precision < 10000; precision *= 2) {
+      if (row.unary) row.unary(&r1, &a, precision);
+      if (row.binary) row.binary(&r1, &a, &b, precision);
+      if (row.twoResults) row.twoResults(&r1, &r2, &a, precision);
+      if (isSharp(&r1) && isSharp(&r2)) break;
+    }
+    exact[0] = value(&r1);
+    exact[1] = value(&r2);
+  }
+
+ private:
+  static bool isSharp(arb_srcptr x) { return arb_rel_accuracy_bits(x) > 72; }
+  long double value(arb_srcptr x) {
+    if (!isSharp(x)) return NAN;
+    arf_get_mpfr(rounded, arb_midref(x), MPFR_RNDN);
+    return mpfr_get_ld(rounded, MPFR_RNDN);
+  }
+  const Row& row;
+  arb_struct a, b, r1, r2;
+  mpfr_t rounded;
+};
+
+template <class T>
+double error(T result, long double exact) {
+  using Limits = std::numeric_limits<T>;
+  const long double tooLarge = std::scalbn(1.0L, Limits::max_exponent);
+  const auto limited = [=](long double x) { return std::isnan(x) ? x : std::clamp(x, -tooLarge, tooLarge); };
+  const int exponent = std::max(exact == 0 ? INT_MIN : std::ilogb(limited(exact)), Limits::min_exponent - 1);
+  return std::scalbn(std::fabs(limited(result) - limited(exact)), Limits::digits - 1 - exponent);
+}
+
+/// Arguments by number: the same ones in every run. Half of them are spread over the floating-point numbers of the
+/// intervals, half over their length; some are round numbers or next to one, where methods change.
+template <class T>
+class Arguments {
+ public:
+  Arguments(const Intervals& intervals, std::uint64_t seed) : intervals(intervals), seed(seed) {}
+
+  T operator()(long i) const {
+    const Interval& interval = intervals[i % intervals.size()];
+    const T from = interval.from, to = interval.to;
+    i /= intervals.size();
+    if (i < 8) return std::clamp(step(i % 2 ? to : from, i / 2 * (i % 2 ? -1 : 1)), from, to);
+    const std::uint64_t random = mix(seed + i);
+    const double part = static_cast<double>(random >> 11) * 0x1p-53;
+    T x = i % 2 ? static_cast<T>(from * (1 - part) + to * part) : between(from, to, random);
+    if (random % 8 == 0) {
+      constexpr int dropped = std::numeric_limits<T>::digits - 5;
+      x = step(std::bit_cast<T>(std::bit_cast<Bits>(x) >> dropped << dropped), static_cast<int>(random / 8 % 3) - 1);
+    }
+    return std::clamp(x, from, to);
+  }
+
+ private:
+  using Bits = std::conditional_t<sizeof(T) == 4, std::int32_t, std::int64_t>;
+  /// Neighbouring numbers have neighbouring places in the order.
+  static std::int64_t order(T x) {
+    const auto bits = std::bit_cast<Bits>(x);
+    return bits < 0 ? std::numeric_limits<Bits>::min() - static_cast<std::int64_t>(bits) : bits;
+  }
+  static T number(std::int64_t order) {
+    return std::bit_cast<T>(static_cast<Bits>(order < 0 ? std::numeric_limits<Bits>::min() - order : order));
+  }
+  static T step(T x, int places) { return number(order(x) + places); }
+  static T between(T from, T to, std::uint64_t random) {
+    const std::uint64_t distance = static_cast<std::uint64_t>(order(to)) - order(from) + 1;
+    return number(order(from) + static_cast<std::uint64_t>(static_cast<unsigned __int128>(random) * distance >> 64));
+  }
+  static std::uint64_t mix(std::uint64_t x) {
+    x *= 0x9E3779B97F4A7C15;
+    x = (x ^ x >> 30) * 0xBF58476D1CE4E5B9;
+    x = (x ^ x >> 27) * 0x94D049BB133111EB;
+    return x ^ x >> 31;
+  }
+  const Intervals& intervals;
+  std::uint64_t seed;
+};
+
+template <class T>
+struct Worst {
+  double error = -1;
+  T a, b, result;
+  long double exact;
+
+  void take(const Worst& other) {
+    if (!(other.error <= error) && !std::isnan(error)) *this = other;
+  }
+};
+
+template <class T>
+void measure(const Operation& operation, const Row& row) {
+  constexpr int chunk = 256;
+  const char* dense = std::getenv("ARGUMENTS");
+  const long chunks = static_cast<long>(dense ? std::atof(dense) : row.count) / chunk + 1;
+  const bool scalar = operation.argumentClass == Class::Scalar;
+  const Arguments<T> first(row.a, 0), second(row.b, 1ull << 40);
+
+  Worst<T> worst[3][2];
+#pragma omp parallel if (dense)
+  {
+    ozt_tup_kernel_SetMode(ERRMODE_IGNORE | TupModeFlushOff);
+    Reference reference(row);
+    Worst<T> own[3][2];
+#pragma omp for schedule(dynamic, 16)
+    for (long c = 0; c < chunks; ++c) {
+      T a[chunk], b[chunk], r[2][chunk];
+      long double exact[chunk][2];
+      for (int i = 0; i < chunk; ++i) {
+        a[i] = first(c * chunk + i);
+        b[i] = second(scalar ? c : c * chunk + i);
+        reference(a[i], b[i], exact[i]);
+      }
+      for (const Accuracy accuracy : {LA, HA, EP}) {
+        if (operation.arguments() == 2)
+          callUnitStride<T>(operation.entry(accuracy), chunk, {a, b, r[0]});
+        else
+          callUnitStride<T>(operation.entry(accuracy), chunk, {a, r[0], r[1]}, {b[0]});
+        for (int j = 0; j < operation.results(); ++j)
+          for (int i = 0; i < chunk; ++i)
+            own[accuracy][j].take({error(r[j][i], exact[i][j]), a[i], b[i], r[j][i], exact[i][j]});
+      }
+    }
+#pragma omp critical
+    for (int k = 0; k < 6; ++k) worst[k / 2][k % 2].take(own[k / 2][k % 2]);
+    flint_cleanup();
+  }
+
+  for (const Accuracy accuracy : {LA, HA, EP})
+    for (int j = 0; j < operation.results(); ++j) {
+      const Worst<T>& w = worst[accuracy][j];
+      const double bound = accuracy == LA ? row.bounds.la : accuracy == HA ? row.bounds.ha : row.bounds.ep;
+      char text[200];
+      int length =
+          std::snprintf(text, sizeof text, "%-10s %s %9.4f ulp at %a", row.name, accuracyNames[accuracy], w.error, w.a);
+      if (row.binary) std::snprintf(text + length, sizeof text - length, ", %a", w.b);
+      std::puts(text);
+      EXPECT_LE(w.error, bound) << text << ": " << w.result << " for " << w.exact;
+    }
+}
+
+inline void expectAccuracy(std::initializer_list<Row> rows) {
+  for (const Row& row : rows) {
+    const Operation* operation = findOperation(row.name);
+    ASSERT_NE(operation, nullptr) << row.name;
+    ASSERT_TRUE(operation->isBuilt(LA) && operation->isBuilt(HA) && operation->isBuilt(EP)) << row.name;
+    operation->type() == 's' ? measure<float>(*operation, row) : measure<double>(*operation, row);
+  }
+}
+}  // namespace accuracy
+using accuracy::expectAccuracy;
