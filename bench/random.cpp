@@ -1,9 +1,9 @@
-// Random streams beside the C++ library's and Random123's generators. Times are for one request of 1,024 numbers and of
-// a million; "items" are numbers.
+// Random streams beside the C++ library's generators and Random123's. One request is for 1,024 numbers or for a
+// million.
 #include <Random123/philox.h>
 #include <benchmark/benchmark.h>
 
-#include <Random123/conventional/Engine.hpp>
+#include <Random123/uniform.hpp>
 #include <random>
 #include <string>
 #include <vector>
@@ -16,29 +16,37 @@ const struct {
   const char* name;
   int identifier;
 } generators[] = {
-    {"PHILOX4X32X10", 0x1000000},
+    {"PHILOX4X32X10", rng::id::PHILOX4X32X10},
 };
 
 template <class Fill>
-void measure(const std::string& name, Fill fill) {
-  benchmark::RegisterBenchmark(name.c_str(),
-                               [fill](benchmark::State& state) mutable {
-                                 std::vector<double> r(state.range(0));
-                                 for (auto _ : state) {
-                                   fill(r);
-                                   benchmark::ClobberMemory();
-                                 }
-                                 state.SetItemsProcessed(state.iterations() * state.range(0));
-                               })
-      ->Arg(1024)
-      ->Arg(1000000);
+void measureUniform(const std::string& name, Fill fill) {
+  const auto run = [fill](benchmark::State& state) mutable {
+    std::vector<double> r(state.range(0));
+    for (auto _ : state) {
+      fill(r);
+      benchmark::ClobberMemory();
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+  };
+  benchmark::RegisterBenchmark(("Uniform/" + name).c_str(), run)->Arg(1024)->Arg(1000000);
 }
 
 template <class Engine>
 void measureEngine(const std::string& name) {
-  measure("Uniform/" + name, [engine = Engine()](std::vector<double>& r) mutable {
+  measureUniform(name, [engine = Engine()](std::vector<double>& r) mutable {
     std::uniform_real_distribution<double> uniform(0, 1);
     for (double& x : r) x = uniform(engine);
+  });
+}
+
+template <class Function>
+void measureRandom123(const std::string& name) {
+  measureUniform(name, [counter = typename Function::ctr_type()](std::vector<double>& r) mutable {
+    for (std::size_t i = 0; i + 4 <= r.size(); i += 4) {
+      const auto words = Function()(counter.incr(), {});
+      for (int j = 0; j < 4; ++j) r[i + j] = r123::u01<double>(words[j]);
+    }
   });
 }
 
@@ -52,11 +60,16 @@ int main(int argc, char** argv) {
     if (__gakNewStreamEx(&stream, generator.identifier, 1, &seed) < 0 ||
         __gakGetBrngProperties(generator.identifier, &row) < 0)
       return 1;
-    measure(std::string("Uniform/") + generator.name,
-            [=](std::vector<double>& r) { row.output_double(stream, static_cast<int>(r.size()), r.data(), 0, 1); });
+    measureUniform(generator.name, [=](std::vector<double>& r) {
+      row.output_double(stream, static_cast<int>(r.size()), r.data(), 0, 1);
+    });
+    if (__gakSkipAheadStream(stream, 1) == 0)
+      benchmark::RegisterBenchmark((std::string("SkipAhead/") + generator.name).c_str(), [=](benchmark::State& state) {
+        for (auto _ : state) __gakSkipAheadStream(stream, std::uint64_t{1} << 60);
+      });
   }
   measureEngine<std::mt19937>("std::mt19937");
-  measureEngine<r123::Engine<r123::Philox4x32>>("Random123 Philox4x32");
+  measureRandom123<r123::Philox4x32>("Random123 Philox4x32");
 
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();

@@ -4,19 +4,20 @@
 
 #include <x86intrin.h>
 
+#include <array>
 #include <cstring>
 
 #include "platform/core.hpp"
 
-constinit decltype(_GlobRODataTable) _GlobRODataTable{};
-constinit std::uint32_t _GlobRODataTableCount = 0;
-constinit std::uint32_t _GAK_GLOB_RO_DATA_TABLE_LOCKER_1 = 0;
-
 namespace {
 
+constinit std::array<SharedBlock, 128> table{};
+constinit std::uint32_t blocks = 0;  // in use: the first ones of the table
+constinit std::uint32_t tableLock = 0;
+
 struct TableLock {
-  TableLock() { ozt_serv_lock(&_GAK_GLOB_RO_DATA_TABLE_LOCKER_1); }
-  ~TableLock() { ozt_serv_unlock(&_GAK_GLOB_RO_DATA_TABLE_LOCKER_1); }
+  TableLock() { ozt_serv_lock(&tableLock); }
+  ~TableLock() { ozt_serv_unlock(&tableLock); }
   TableLock(const TableLock&) = delete;
 };
 
@@ -25,15 +26,15 @@ bool isPrivate(const std::uint64_t* key) { return key == nullptr || (key[0] == 0
 // The three below run under the lock.
 SharedBlock* find(const std::uint64_t* key) {
   if (isPrivate(key)) return nullptr;
-  for (std::uint32_t i = 0; i < _GlobRODataTableCount; ++i) {
-    SharedBlock& block = _GlobRODataTable[i];
+  for (std::uint32_t i = 0; i < blocks; ++i) {
+    SharedBlock& block = table[i];
     if (block.key[0] == key[0] && block.key[1] == key[1]) return &block;
   }
   return nullptr;
 }
 
 SharedBlock* enter(const std::uint64_t* key, void* data, std::uint32_t size) {
-  SharedBlock& block = _GlobRODataTable[_GlobRODataTableCount++];
+  SharedBlock& block = table[blocks++];
   block = {{key[0], key[1]}, 1, size, data};
   return &block;
 }
@@ -44,7 +45,7 @@ bool dropReference(const std::uint64_t* key) {
   if (block == nullptr) return false;
   if (--block->references == 0) {
     ozt_serv_deallocate(block->data);
-    *block = _GlobRODataTable[--_GlobRODataTableCount];
+    *block = table[--blocks];
   }
   return true;
 }
@@ -112,7 +113,7 @@ OZT_EXPORT int __gakAddChunk(Stream* stream, std::uint32_t id, const std::uint64
     bool shared = false;
     if (block == nullptr) {
       // The last place of the table is left to those who enter blocks themselves.
-      shared = _GlobRODataTableCount < _GlobRODataTable.size() - 1;
+      shared = blocks < table.size() - 1;
       if (shared) enter(key, data, size);
     } else if (sameContent(*block, data, size)) {
       shared = true;
@@ -182,7 +183,7 @@ OZT_EXPORT int __gakFindGlobRODataTableEntry(SharedBlock** out, const std::uint6
 
 OZT_EXPORT int __gakCreateGlobRODataTableEntry(SharedBlock** out, const std::uint64_t* key, void* data) {
   TableLock lock;
-  if (_GlobRODataTableCount == _GlobRODataTable.size()) return RngStatusTableFull;
+  if (blocks == table.size()) return RngStatusTableFull;
   *out = enter(key, data, 0);
   return RngStatusOk;
 }

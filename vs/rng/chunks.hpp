@@ -35,7 +35,7 @@ enum ChunkId : std::uint32_t {
   ChunkEngine = 14,
 };
 
-/// A block that streams share, and how many chunks refer to it. The blocks in use are the first ones of the table.
+/// A block that streams share, and how many chunks refer to it.
 struct SharedBlock {
   ChunkKey key;
   std::uint32_t references;
@@ -43,10 +43,6 @@ struct SharedBlock {
   void* data;
 };
 static_assert(sizeof(SharedBlock) == 32);
-
-OZT_EXPORT std::array<SharedBlock, 128> _GlobRODataTable;
-OZT_EXPORT std::uint32_t _GlobRODataTableCount;
-OZT_EXPORT std::uint32_t _GAK_GLOB_RO_DATA_TABLE_LOCKER_1;
 
 /// Gives the stream a chunk, which owns `data` from then on. With a key that a shared block of the same content has
 /// already, the chunk refers to that block and `data` stays the caller's. A null key makes a private chunk.

@@ -101,8 +101,8 @@ int restore(Stream* stream, bool fromFile) {
   return RngStatusOk;
 }
 
-template <class G, class Word>
-int rawOutput(G& g, int n, void* r, int (G::*words)(Word*, int)) {
+template <class G, class Base, class Word>
+int rawOutput(G& g, int n, void* r, int (Base::*words)(Word*, int)) {
   return n > 0 ? (g.*words)(static_cast<Word*>(r), n) : RngStatusOk;
 }
 

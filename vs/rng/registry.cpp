@@ -1,5 +1,6 @@
 // The generators that streams can be made of: those of generators.def, and those that callers register.
 #include <algorithm>
+#include <array>
 
 #include "vs/rng/stream.hpp"
 
@@ -41,44 +42,46 @@ constexpr int currentRow(int olderIdentifier) {
 
 constexpr int firstIdentifier = 1 << 20;
 
-}  // namespace
+using Table = std::array<GeneratorProperties, registryRows>;
 
-constinit decltype(__RegBrngsNew) __RegBrngsNew = [] {
-  std::array<GeneratorProperties, registryRows> rows{};
+constinit Table currentTable = [] {
+  Table rows{};
   std::copy(std::begin(builtIn), std::end(builtIn), rows.begin());
   return rows;
 }();
 
-constinit decltype(__RegBrngs) __RegBrngs = [] {
-  std::array<GeneratorProperties, registryRows> rows{};
+constexpr Table olderTable = [] {
+  Table rows{};
   for (int i = 0; i < olderIdentifiers; ++i) rows[i] = builtIn[currentRow(i)];
   return rows;
 }();
 
-constinit std::int32_t NRegBrngsNew = std::size(builtIn);
+constinit int rowsInUse = std::size(builtIn);
 
-constinit decltype(NumOffsets) NumOffsets = {
+// Of each row of the current table.
+constinit int members[registryRows] = {
 #define GENERATOR(N, size, seeds, zero, bytes, bits, members) members,
 #include "vs/rng/generators.def"
 #undef GENERATOR
 };
 
+}  // namespace
+
 OZT_EXPORT const GeneratorProperties* __gakGetBrngBaseOffset(int identifier, int* row, int* member) {
   if (identifier >= firstIdentifier) {
     *row = (identifier >> 20) - 1;
     *member = identifier & (firstIdentifier - 1);
-    return __RegBrngsNew.data();
+    return currentTable.data();
   }
   const bool isWichmannHill = identifier >= wichmannHill && identifier < wichmannHill + wichmannHillMembers;
   *row = isWichmannHill ? wichmannHill : identifier;
   *member = isWichmannHill ? identifier - wichmannHill : 0;
-  return __RegBrngs.data();
+  return olderTable.data();
 }
 
 OZT_EXPORT int __gakIsBrngValid(const GeneratorProperties* table, int row, int member) {
-  const bool valid = table == __RegBrngs.data()
-                         ? row >= 0 && row < olderIdentifiers
-                         : row >= 0 && row < NRegBrngsNew && member >= 0 && member < NumOffsets[row];
+  const bool valid = table == olderTable.data() ? row >= 0 && row < olderIdentifiers
+                                                : row >= 0 && row < rowsInUse && member >= 0 && member < members[row];
   return valid ? RngStatusOk : RngStatusBadGenerator;
 }
 
@@ -96,21 +99,21 @@ OZT_EXPORT int __gakRegisterBrng(const GeneratorProperties* p) {
   if (p->seed_words < 1) return RngStatusBadSeedCount;
   if (p->bit_count < 1) return RngStatusBadBitCount;
   if (!p->output_double || !p->output_single || !p->output_integer || !p->init_stream) return RngStatusNullPointer;
-  const int row = NRegBrngsNew;
+  const int row = rowsInUse;
   if (row == registryRows) return RngStatusTableFull;
-  NumOffsets[row] = 1;
-  __RegBrngsNew[row] = *p;
-  NRegBrngsNew = row + 1;
+  members[row] = 1;
+  currentTable[row] = *p;
+  rowsInUse = row + 1;
   return (row + 1) * firstIdentifier;
 }
 
-OZT_EXPORT int __gakGetNumRegBrngs() { return NRegBrngsNew; }
+OZT_EXPORT int __gakGetNumRegBrngs() { return rowsInUse; }
 
 OZT_EXPORT int __gakGetStreamStateBrng(const Stream* stream) { return static_cast<int>(stream->generator); }
 
 int rng::restoreState(Stream* stream, bool fromFile) {
   int row, member;
-  if (__gakGetBrngBaseOffset(static_cast<int>(stream->generator), &row, &member) == __RegBrngs.data())
+  if (__gakGetBrngBaseOffset(static_cast<int>(stream->generator), &row, &member) == olderTable.data())
     row = currentRow(row);
   return row < static_cast<int>(std::size(restore)) ? restore[row](stream, fromFile) : RngStatusOk;
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <cstddef>
 #include <cstdint>
 
@@ -72,14 +71,9 @@ struct GeneratorProperties {
 };
 static_assert(sizeof(GeneratorProperties) == 56);
 
-// The registry. An identifier from 0x100000 up names row (identifier >> 20) - 1 of __RegBrngsNew and, in its low 20
-// bits, the member of the row's set. Older identifiers, 0 to 278, name the rows of __RegBrngs.
+// The registry has two tables. An identifier from 0x100000 up names row (identifier >> 20) - 1 of the current one and,
+// in its low 20 bits, the member of the row's set; older identifiers, 0 to 278, name the rows of the other.
 inline constexpr int registryRows = 512;
-OZT_EXPORT std::array<GeneratorProperties, registryRows> __RegBrngsNew;
-OZT_EXPORT const std::array<GeneratorProperties, registryRows> __RegBrngs;
-OZT_EXPORT std::int32_t NRegBrngsNew;
-OZT_EXPORT std::array<std::int32_t, registryRows> NumOffsets;  // members of each row of __RegBrngsNew
-
 /// Finds the table, row and member of an identifier, valid or not.
 OZT_EXPORT const GeneratorProperties* __gakGetBrngBaseOffset(int identifier, int* row, int* member);
 OZT_EXPORT int __gakIsBrngValid(const GeneratorProperties* table, int row, int member);

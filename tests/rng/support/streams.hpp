@@ -8,6 +8,7 @@
 #include <optional>
 #include <vector>
 
+#include "platform/core.hpp"
 #include "vs/rng/chunks.hpp"
 
 /// Streams that delete themselves, and draws from them.
@@ -27,6 +28,15 @@ inline GeneratorProperties properties(int identifier) {
   GeneratorProperties row{};
   EXPECT_EQ(__gakGetBrngProperties(identifier, &row), 0);
   return row;
+}
+
+/// Gives the stream a chunk with a copy of these bytes.
+inline void addChunk(const StreamPtr& stream, std::uint32_t id, const std::vector<char>& bytes,
+                     const std::uint64_t* key = nullptr) {
+  void* data = ozt_serv_allocate(bytes.size(), blockAlignment);
+  std::copy(bytes.begin(), bytes.end(), static_cast<char*>(data));
+  ASSERT_EQ(__gakAddChunk(stream.get(), id, key, data, bytes.size()), 0);
+  if (stream->chunks->data != data) ozt_serv_deallocate(data);
 }
 
 using Image = std::vector<char>;

@@ -41,6 +41,7 @@ struct CounterBased : Stream {
     std::copy_n(all.begin(), key.size(), key.begin());
     std::memcpy(&counter, &all[key.size()], sizeof counter);
     unread = 0;
+    atHand = {};
     return RngStatusOk;
   }
 
