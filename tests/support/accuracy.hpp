@@ -225,9 +225,10 @@ void measure(const Operation& operation, const Row& row) {
 inline void expectAccuracy(std::initializer_list<Row> rows) {
   for (const Row& row : rows) {
     const Operation* operation = findOperation(row.name);
-    ASSERT_NE(operation, nullptr) << row.name;
-    ASSERT_TRUE(operation->isBuilt(LA) && operation->isBuilt(HA) && operation->isBuilt(EP)) << row.name;
-    operation->type() == 's' ? measure<float>(*operation, row) : measure<double>(*operation, row);
+    if (operation == nullptr || !operation->isBuilt())
+      ADD_FAILURE() << row.name << (operation ? " isn't built" : " is no operation");
+    else
+      operation->type() == 's' ? measure<float>(*operation, row) : measure<double>(*operation, row);
   }
 }
 }  // namespace accuracy

@@ -38,7 +38,7 @@ struct Operation {
   const AnyKernel* table(bool strided = false) const {
     return static_cast<const AnyKernel*>(find("ozt_tup_kernel_", strided, "_ttab"));
   }
-  bool isBuilt(Accuracy accuracy) const { return table()[accuracy] != nullptr; }
+  bool isBuilt() const { return std::ranges::count(table(), table() + 3, nullptr) == 0; }
 
   /// The function behind which callers find the kernel.
   AnyKernel entry(Accuracy accuracy, bool strided = false) const {

@@ -22,7 +22,7 @@
 ///   int special(x…, T& y…)             0 or the status to report; `void` when the function never reports
 ///   vectors, stridedVectors            vectors in a main round, for the unit-stride and the strided form
 ///   Environment                        what a call does with the floating-point control
-///   silentSpecials                     special lanes keep their vector results when the thread reports no errors
+///   silentSpecials                     no scalar code when the thread reports no errors: vector results stand
 /// Scalar parameters are members of the function, which EXPORT_SCALAR and its kin construct with them.
 namespace vm {
 
@@ -219,9 +219,6 @@ class Kernel {
   template <int V>
   static std::uint64_t settle(const F& f, Pass (&pass)[V], std::uint64_t special,
                               typename F::Environment& environment) {
-    if constexpr (F::silentSpecials)
-      if (environment.reportsNothing()) return 0;
-    environment.beforeSpecials();
     constexpr std::uint64_t all = ~0ull >> (64 - lanes);
     std::uint64_t left = special;
     for (int v = 0; v < V; ++v) {
@@ -236,6 +233,9 @@ class Kernel {
         rest = f.settle(p.x[0], p.y[0], mask);
       left = (left & ~(all << (v * lanes))) | rest << (v * lanes);
     }
+    if constexpr (F::silentSpecials)
+      if (environment.reportsNothing()) return 0;
+    environment.beforeSpecials();
     return left;
   }
 

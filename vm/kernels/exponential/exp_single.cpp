@@ -58,6 +58,13 @@ struct Exp : Unary<float, "vsExp"> {
     return lessEqual<C>(V(ordinary), abs(x));
   }
 
+  /// Where the power is infinite or zero, what it is multiplied by may be anything.
+  Mask settle(V x, V& y, Mask special) const {
+    y = select(less<Compare::Quiet>(V(largest), x), INFINITY, y);
+    y = select(less<Compare::Quiet>(x, smallest), 0.0f, y);
+    return special;
+  }
+
   int special(float x, float& y) const {
     if (x > largest) {
       y = INFINITY;
