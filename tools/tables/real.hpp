@@ -47,6 +47,9 @@ class Real {
   UNARY(sin, sin)
   UNARY(cos, cos)
   UNARY(tan, tan)
+  UNARY(sinpi, sinpi)  // sin(pi a), exactly 0 and 1 where it should be
+  UNARY(cospi, cospi)
+  UNARY(tanpi, tanpi)
 #undef BINARY
 #undef UNARY
   static Real pi() {
