@@ -222,20 +222,22 @@ class Kernel {
     constexpr std::uint64_t all = ~0ull >> (64 - lanes);
     std::uint64_t left = special;
     for (int v = 0; v < V; ++v) {
-      Pass& p = pass[v];
+      const A(&x)[arguments] = pass[v].x;
+      R(&y)[results] = pass[v].y;
       const auto mask = static_cast<typename R::Mask>(special >> (v * lanes));
+      if (mask == 0) continue;
       std::uint64_t rest = mask;
-      if constexpr (requires { f.settle(p.x[0], p.x[arguments - 1], p.y[0], mask); })
-        rest = f.settle(p.x[0], p.x[1], p.y[0], mask);
-      else if constexpr (requires { f.settle(p.x[0], p.y[0], p.y[results - 1], mask); })
-        rest = f.settle(p.x[0], p.y[0], p.y[1], mask);
-      else if constexpr (requires { f.settle(p.x[0], p.y[0], mask); })
-        rest = f.settle(p.x[0], p.y[0], mask);
+      if constexpr (requires { f.settle(x[0], x[arguments - 1], y[0], mask); })
+        rest = f.settle(x[0], x[1], y[0], mask);
+      else if constexpr (requires { f.settle(x[0], y[0], y[results - 1], mask); })
+        rest = f.settle(x[0], y[0], y[1], mask);
+      else if constexpr (requires { f.settle(x[0], y[0], mask); })
+        rest = f.settle(x[0], y[0], mask);
       left = (left & ~(all << (v * lanes))) | rest << (v * lanes);
     }
     if constexpr (F::silentSpecials)
       if (environment.reportsNothing()) return 0;
-    environment.beforeSpecials();
+    if (left != 0) environment.beforeSpecials();
     return left;
   }
 
