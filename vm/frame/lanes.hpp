@@ -36,26 +36,31 @@ enum Kind {
 template <class T>
 struct Vec;
 
-#define LANES_INTEGER(T, W, M)                                                                   \
-  template <>                                                                                    \
-  struct Vec<T> {                                                                                \
-    __m512i v;                                                                                   \
-    static constexpr int count = 512 / W;                                                        \
-    Vec() = default;                                                                             \
-    Vec(__m512i x) : v(x) {}                                                                     \
-    Vec(T x) : v(_mm512_set1_epi##W(x)) {}                                                       \
-    friend Vec operator+(Vec a, Vec b) { return _mm512_add_epi##W(a.v, b.v); }                   \
-    friend Vec operator-(Vec a, Vec b) { return _mm512_sub_epi##W(a.v, b.v); }                   \
-    friend Vec operator&(Vec a, Vec b) { return _mm512_and_si512(a.v, b.v); }                    \
-    friend Vec operator|(Vec a, Vec b) { return _mm512_or_si512(a.v, b.v); }                     \
-    friend Vec operator^(Vec a, Vec b) { return _mm512_xor_si512(a.v, b.v); }                    \
-    friend Vec operator<<(Vec a, int n) { return _mm512_slli_epi##W(a.v, n); }                   \
-    friend Vec operator>>(Vec a, int n) { return _mm512_srli_epi##W(a.v, n); }                   \
-    friend Vec shiftRightSigned(Vec a, int n) { return _mm512_srai_epi##W(a.v, n); }             \
-    friend M operator==(Vec a, Vec b) { return _mm512_cmpeq_epu##W##_mask(a.v, b.v); }           \
-    friend M operator>=(Vec a, Vec b) { return _mm512_cmpge_epu##W##_mask(a.v, b.v); }           \
-    friend M operator<(Vec a, Vec b) { return _mm512_cmplt_epu##W##_mask(a.v, b.v); }            \
-    friend Vec select(M m, Vec yes, Vec no) { return _mm512_mask_blend_epi##W(m, no.v, yes.v); } \
+#define LANES_INTEGER(T, W, M)                                                                                     \
+  template <>                                                                                                      \
+  struct Vec<T> {                                                                                                  \
+    __m512i v;                                                                                                     \
+    static constexpr int count = 512 / W;                                                                          \
+    Vec() = default;                                                                                               \
+    Vec(__m512i x) : v(x) {}                                                                                       \
+    Vec(T x) : v(_mm512_set1_epi##W(x)) {}                                                                         \
+    friend Vec operator+(Vec a, Vec b) { return _mm512_add_epi##W(a.v, b.v); }                                     \
+    friend Vec operator-(Vec a, Vec b) { return _mm512_sub_epi##W(a.v, b.v); }                                     \
+    friend Vec operator*(Vec a, Vec b) { return _mm512_mullo_epi##W(a.v, b.v); }                                   \
+    friend Vec operator&(Vec a, Vec b) { return _mm512_and_si512(a.v, b.v); }                                      \
+    friend Vec operator|(Vec a, Vec b) { return _mm512_or_si512(a.v, b.v); }                                       \
+    friend Vec operator^(Vec a, Vec b) { return _mm512_xor_si512(a.v, b.v); }                                      \
+    friend Vec operator<<(Vec a, int n) { return _mm512_slli_epi##W(a.v, n); }                                     \
+    friend Vec operator>>(Vec a, int n) { return _mm512_srli_epi##W(a.v, n); }                                     \
+    friend Vec operator<<(Vec a, Vec n) { return _mm512_sllv_epi##W(a.v, n.v); }                                   \
+    friend Vec operator>>(Vec a, Vec n) { return _mm512_srlv_epi##W(a.v, n.v); }                                   \
+    friend Vec shiftRightSigned(Vec a, int n) { return _mm512_srai_epi##W(a.v, n); }                               \
+    friend M operator==(Vec a, Vec b) { return _mm512_cmpeq_epu##W##_mask(a.v, b.v); }                             \
+    friend M operator>=(Vec a, Vec b) { return _mm512_cmpge_epu##W##_mask(a.v, b.v); }                             \
+    friend M operator<(Vec a, Vec b) { return _mm512_cmplt_epu##W##_mask(a.v, b.v); }                              \
+    friend Vec select(M m, Vec yes, Vec no) { return _mm512_mask_blend_epi##W(m, no.v, yes.v); }                   \
+    friend Vec lookup(Vec table, Vec index) { return _mm512_permutexvar_epi##W(index.v, table.v); }                \
+    friend Vec lookup(Vec low, Vec high, Vec index) { return _mm512_permutex2var_epi##W(low.v, index.v, high.v); } \
   };
 
 LANES_INTEGER(std::uint32_t, 32, __mmask16)
