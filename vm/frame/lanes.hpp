@@ -148,4 +148,14 @@ LANES_INTEGER(std::uint64_t, 64, __mmask8)
 LANES_REAL(float, ps, __m512, __mmask16, std::uint32_t, 32)
 LANES_REAL(double, pd, __m512d, __mmask8, std::uint64_t, 64)
 #undef LANES_REAL
+
+/// Half of sixteen singles as doubles, half 0 or 1; and back, rounded to nearest.
+template <int Half>
+Vec<double> widened(Vec<float> a) {
+  return _mm512_cvt_roundps_pd(_mm512_extractf32x8_ps(a.v, Half), _MM_FROUND_NO_EXC);
+}
+inline Vec<float> narrowed(Vec<double> first, Vec<double> second) {
+  const __m256 low = _mm512_cvt_roundpd_ps(first.v, nearestEven), high = _mm512_cvt_roundpd_ps(second.v, nearestEven);
+  return _mm512_insertf32x8(_mm512_castps256_ps512(low), high, 1);
+}
 }  // namespace vm
