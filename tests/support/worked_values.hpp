@@ -20,11 +20,12 @@
 ///         // operation, argument, result in all accuracies or in LA, HA, EP, status
 ///         {"sExp", 1.0, {0x402DF854, 0x402DF854, 0x402DFB89}},
 ///         {"sExp", -90.0, 0x0008EC28, TupStatusUnderflow},
-///         {"sFmod", {5.5, -2.0}, 1.5},
+///         {"Fmod", {5.5, -2.0}, 1.5},
 ///     });
 ///
-/// A floating-point literal stands for its value, an integer for its bits. Operations with two results list them in
-/// pairs. Each row runs alone and as a longer array of equal elements.
+/// A name without its element type stands for both precisions. A floating-point literal stands for its value, an
+/// integer for its bits. Operations with two results list them in pairs. Each row runs alone and as a longer array of
+/// equal elements.
 namespace worked {
 
 class Number {
@@ -51,10 +52,10 @@ struct Numbers : std::vector<Number> {
 };
 
 struct Row {
-  std::string_view operation;
+  std::string operation;
   Numbers arguments, results;
   int status = TupStatusOk;
-  /// Of the SSE unit, such as FE_INVALID; not looked at when it isn't given.
+  /// Those raised in the SSE unit, such as FE_INVALID; not looked at when they aren't given.
   std::optional<int> flags = {};
 };
 
@@ -100,17 +101,20 @@ void check(const Operation& operation, const Row& row) {
 }
 
 /// `mode` may say an error mode, TupModeFlushOn, or both.
-inline void expectValues(std::initializer_list<Row> rows, std::uint32_t mode = 0) {
+inline void expectValues(const std::vector<Row>& rows, std::uint32_t mode = 0) {
   if ((mode & TupModeErrorMode) == 0) mode |= ERRMODE_IGNORE;
   if ((mode & TupModeFlush) == 0) mode |= TupModeFlushOff;
   const auto before = static_cast<std::uint32_t>(ozt_tup_kernel_SetMode(mode));
-  for (const Row& row : rows) {
-    const Operation* operation = findOperation(row.operation);
-    if (operation == nullptr || !operation->isBuilt())
-      ADD_FAILURE() << row.operation << (operation ? " isn't built" : " is no operation");
-    else
-      operation->type() == 's' ? check<float>(*operation, row) : check<double>(*operation, row);
-  }
+  for (const Row& row : rows)
+    for (const std::string& name : std::isupper(row.operation[0])
+                                       ? std::vector{"s" + row.operation, "d" + row.operation}
+                                       : std::vector{row.operation}) {
+      const Operation* operation = findOperation(name);
+      if (operation == nullptr || !operation->isBuilt())
+        ADD_FAILURE() << name << (operation ? " isn't built" : " is no operation");
+      else
+        name[0] == 's' ? check<float>(*operation, row) : check<double>(*operation, row);
+    }
   ozt_tup_kernel_SetMode(before);
 }
 }  // namespace worked
