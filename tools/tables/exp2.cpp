@@ -11,5 +11,6 @@ void powers(const char* high, const char* low, int n) {
 
 int main() {
   powers<float>("exp2High16", "exp2Low16", 16);
+  powers<double>("exp2High8", "exp2Low8", 8);
   powers<double>("exp2High64", "exp2Low64", 64);
 }

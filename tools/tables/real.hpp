@@ -40,6 +40,7 @@ class Real {
   BINARY(operator/, div)
   BINARY(pow, pow)
   UNARY(operator-, neg)
+  UNARY(rint, rint)
   UNARY(exp2, exp2)
   UNARY(log, log)
   UNARY(log10, log10)

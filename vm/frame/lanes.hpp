@@ -109,6 +109,11 @@ LANES_INTEGER(std::uint64_t, 64, __mmask8)
       return _mm512_getmant_round_##P(a.v, _MM_MANT_NORM_1_2, _MM_MANT_SIGN_src, _MM_FROUND_NO_EXC);              \
     }                                                                                                             \
     friend Vec exponent(Vec a) { return _mm512_getexp_round_##P(a.v, _MM_FROUND_NO_EXC); }                        \
+    /** The significand in another interval; a NaN for a negative a. */                                           \
+    template <_MM_MANTISSA_NORM_ENUM Interval>                                                                    \
+    friend Vec significandOfPositive(Vec a) {                                                                     \
+      return _mm512_getmant_round_##P(a.v, Interval, _MM_MANT_SIGN_nan, _MM_FROUND_NO_EXC);                       \
+    }                                                                                                             \
     /** a·2^⌊b⌋ */                                                                                           \
     friend Vec scale(Vec a, Vec b) { return _mm512_scalef_round_##P(a.v, b.v, nearestEven); }                     \
     /** Rounds to an integral value, or to a multiple of 2^-Bits. */                                              \

@@ -1,17 +1,13 @@
 // e^x, single precision. x = k ln 2 + r with k a multiple of 1/16 and 0 <= r < ln2 / 16. 2^k comes from a table of
 // sixteen values in a register and the scale instruction, e^r - 1 from r + r^2 (c0 + c1 r), for EP from a line.
-#include <cmath>
-
 #include "exp2.inc"
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/exponential.hpp"
 
 namespace vm {
 namespace {
-// Where results stop being normal numbers: the ends of what the scalar code computes.
-constexpr float ordinary = 0x1.5d589ep6f;   // 126 ln 2: smaller |x| give normal results without further care
-constexpr float largest = 0x1.62e42ep6f;    // greater x overflow
-constexpr float smallest = -0x1.9fe368p6f;  // smaller x give zero
+constexpr float ordinary = 0x1.5d589ep6f;  // 126 ln 2: smaller |x| give normal results without further care
+constexpr ExponentialRange<float> range = {.largest = 0x1.62e42ep6f, .normal = -ordinary, .smallest = -0x1.9fe368p6f};
 
 /// e^x in single-precision steps, for LA and EP. The last factor of a tiny result is applied on its own, so that it is
 /// rounded into the subnormal range only once.
@@ -27,10 +23,7 @@ float expByPolynomial(float x) {
   return n < 128 ? p * power(n) : p * power(127) * 2;
 }
 
-float expByTable(float x) {
-  const Exponential e = exponential(x);
-  return static_cast<float>((e.high + e.tail) * power2(e.exponent));
-}
+float expByTable(float x) { return static_cast<float>(exponential(x).value()); }
 
 template <Accuracy A>
 struct Exp : Unary<float, "vsExp"> {
@@ -58,25 +51,11 @@ struct Exp : Unary<float, "vsExp"> {
     return lessEqual<C>(V(ordinary), abs(x));
   }
 
-  /// Where the power is infinite or zero, what it is multiplied by may be anything.
   Mask settle(V x, V& y, Mask special) const {
-    y = select(less<Compare::Quiet>(V(largest), x), INFINITY, y);
-    y = select(less<Compare::Quiet>(x, smallest), 0.0f, y);
+    y = range.bound(x, y);
     return special;
   }
-
-  int special(float x, float& y) const {
-    if (x > largest) {
-      y = INFINITY;
-      return std::isinf(x) ? TupStatusOk : TupStatusOverflow;
-    }
-    if (x < smallest) {
-      y = 0;
-      return std::isinf(x) ? TupStatusOk : TupStatusUnderflow;
-    }
-    y = A == HA ? expByTable(x) : expByPolynomial(x);
-    return x < -ordinary ? TupStatusUnderflow : TupStatusOk;
-  }
+  int special(float x, float& y) const { return range.finish(x, y, A == HA ? expByTable : expByPolynomial); }
 };
 }  // namespace
 }  // namespace vm
