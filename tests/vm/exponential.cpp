@@ -2,9 +2,18 @@
 #include "tests/support/accuracy.hpp"
 #include "tests/support/worked_values.hpp"
 
+namespace {
+void log10(arb_ptr y, arb_srcptr x, slong precision) { arb_log_base_ui(y, x, 10, precision); }
+}  // namespace
+
 TEST(Exponential, Accuracy) {
   expectAccuracy({
       {"sExp", arb_exp, {{-104, 89}}, {2.6, 0.74, 3820}},
+      {"dExp", arb_exp, {{-746, 710}, {-1, 1}}, {1.2, 0.71, 1.4e6}},
+      {"sLn", arb_log, {{0x1p-149, 0x1p127}, {0.7, 1.5}}, {1.7, 0.66, 60}},
+      {"dLn", arb_log, {{0x1p-1074, 0x1p1023}, {0.7, 1.5}}, {3.3, 0.6, 5e6}},
+      {"sLog10", log10, {{0x1p-149, 0x1p127}, {0.7, 1.5}}, {3.1, 0.53, 29}},
+      {"dLog10", log10, {{0x1p-1074, 0x1p1023}, {0.7, 1.5}}, {2, 0.61, 3e6}},
   });
 }
 
@@ -42,4 +51,95 @@ TEST(Exponential, WorkedValues) {
       },
       ERRMODE_NOERR);
   expectValues({{"sExp", -90.0, 0.0, TupStatusUnderflow}}, TupModeFlushOn);
+
+  expectValues({
+      {"dExp", 1.0, {2.718281828459045, 2.718281828459045, 2.7182818281585672}},
+      {"dExp", -1.0, {0.36787944117144233, 0.36787944117144233, 0.3678794411541925}},
+      {"dExp", 0.5, {1.648721270700128, 1.6487212707001282, 1.648721270545181}},
+      {"dExp", -1e-20, {1.0, 1.0, 0.9999999998476575}},
+      {"dExp", 0.0, 1.0},
+      {"dExp", 709.782712893384, 1.7976931348622732e308},
+      {"dExp", 0x40862E42FEFA39F0, INFINITY, TupStatusOverflow},
+      {"dExp", -708.3964185322641, 2.2250738585072626e-308},
+      {"dExp", 0xC086232BDD7ABCD3, 2.2250738585070097e-308, TupStatusUnderflow},
+      {"dExp", -710.0, 4.47628622567513e-309, TupStatusUnderflow},
+      {"dExp", -740.0, 4.2e-322, TupStatusUnderflow},
+      {"dExp", -745.1332191019411, 5e-324, TupStatusUnderflow},
+      {"dExp", 0xC0874910D52D3052, 0.0, TupStatusUnderflow},
+      {"dExp", INFINITY, INFINITY},
+      {"dExp", -INFINITY, 0.0},
+      {"dExp", 0xFFF8000012345678, 0xFFF8000012345678, TupStatusOk, FE_INVALID},
+  });
+  expectValues(
+      {
+          {"dExp", 709.0, {8.218407461554971e307, 8.218407461554972e307, 8.218407461124418e307}},
+          {"dExp", -720.0, {2.0322308024e-313, 2.0322308024e-313, 2.0322308021e-313}},
+          {"dExp", 1000.0, INFINITY},
+          {"dExp", -1000.0, 0.0},
+          {"dExp", INFINITY, INFINITY},
+          {"dExp", -INFINITY, 0.0},
+      },
+      ERRMODE_NOERR);
+  expectValues({{"dExp", -710.0, 0.0, TupStatusUnderflow}}, TupModeFlushOn);
+}
+
+TEST(Logarithm, WorkedValues) {
+  expectValues({
+      {"sLn", 1.0, 0.0},
+      {"sLn", 0.5, 0xBF317218},
+      {"sLn", 3.0, {0x3F8C9F54, 0x3F8C9F54, 0x3F8C9F55}},
+      {"sLn", 10.0, {0x40135D8E, 0x40135D8E, 0x40135D8D}},
+      {"sLn", 1.25, {0x3E647FBE, 0x3E647FBE, 0x3E647FB0}},
+      {"sLn", 0x7F7FFFFF, 0x42B17218},
+      {"sLn", 0x00000001, 0xC2CE8ED0},
+      {"sLog10", 1.0, 0.0},
+      {"sLog10", 0.5, 0xBE9A209B},
+      {"sLog10", 10.0, {1.0, 1.0, 0x3F7FFFFF}},
+      {"sLog10", 100.0, {0x40000001, 2.0, 0x40000001}},
+      {"sLog10", 1000.0, {0x40400001, 3.0, 0x40400001}},
+      {"sLog10", 0x7F7FFFFF, 0x421A209B},
+      {"sLog10", 0x00000001, 0xC23369F4},
+      {"dLn", 1.0, 0.0},
+      {"dLn", 0.5, -0.6931471805599453},
+      {"dLn", 0x0000000000000001, -744.4400719213812},
+      {"dLog10", 1.0, 0.0},
+      {"dLog10", 10.0, {1.0, 1.0, 1.0000000000010327}},
+      {"dLog10", 0.1, -1.0},
+      {"dLog10", 0x7FEFFFFFFFFFFFFF, 308.25471555991675},
+      {"dLog10", 0x0000000000000001, -323.3062153431158},
+  });
+  for (const char* single : {"sLn", "sLog10"}) {
+    expectValues({
+        {single, 0.0, -INFINITY, TupStatusSingularity},
+        {single, -0.0, -INFINITY, TupStatusSingularity},
+        {single, -1.0, 0x7FC00000, TupStatusDomain},
+        {single, 0x80000001, 0x7FC00000, TupStatusDomain},
+        {single, -INFINITY, 0x7FC00000, TupStatusDomain},
+        {single, INFINITY, INFINITY},
+        {single, 0xFFC12345, 0xFFC12345, TupStatusOk, 0},
+    });
+    expectValues(
+        {
+            {single, 0x00000001, -INFINITY, TupStatusSingularity},
+            {single, 0x80000001, -INFINITY, TupStatusSingularity},
+        },
+        TupModeFlushOn);
+  }
+  for (const char* wide : {"dLn", "dLog10"}) {
+    expectValues({
+        {wide, 0.0, -INFINITY, TupStatusSingularity},
+        {wide, -0.0, -INFINITY, TupStatusSingularity},
+        {wide, -1.0, 0x7FF8000000000000, TupStatusDomain, FE_INVALID},
+        {wide, 0x8000000000000001, 0x7FF8000000000000, TupStatusDomain},
+        {wide, -INFINITY, 0x7FF8000000000000, TupStatusDomain},
+        {wide, INFINITY, INFINITY},
+        {wide, 0xFFF8000012345678, 0xFFF8000012345678, TupStatusOk, FE_INVALID},
+    });
+    expectValues(
+        {
+            {wide, 0x0000000000000001, -INFINITY, TupStatusSingularity},
+            {wide, 0x8000000000000001, -INFINITY, TupStatusSingularity},
+        },
+        TupModeFlushOn);
+  }
 }
