@@ -1,0 +1,68 @@
+// The square root from the processor's estimate of 1/sqrt(x). Times x it is g, near the root; half of it is h, near
+// 1/(2 g). A step of Goldschmidt's brings both closer. The last step corrects g alone, by 1/2 - g h, which is blind to
+// half of the rounding error of g, or for HA by x - g g, which sees all of it.
+// Worst errors in ulps: LA 0.80 of all singles and 1.4 of 10^7 doubles, HA 0.56 and 0.76, EP 739 and 3.5e7.
+#include <limits>
+
+#include "vm/frame/exports.hpp"
+
+namespace vm {
+namespace {
+template <class T, Accuracy A>
+struct Sqrt : Unary<T, ""> {
+  using V = Vec<T>;
+  using Mask = typename V::Mask;
+  static constexpr bool single = V::count == 16;
+  static constexpr const char* name = single ? "vsSqrt" : "vdSqrt";
+  static constexpr int vectors = 2;
+
+  template <Compare C>
+  Mask core(V x, V& root) const {
+    const V estimate = reciprocalRootEstimate(x);
+    V g = x * estimate, h = estimate * T(0.5);
+    if constexpr (!single && A != EP) {
+      const V c = fnma(g, h, T(0.5));
+      g = fma(g, c, g);
+      h = fma(h, c, h);
+    }
+    if constexpr (A == HA)
+      root = fma(h, remainder<C>(x, g, h, estimate), g);
+    else if constexpr (single && A == EP)
+      root = g;
+    else
+      root = fma(g, fnma(g, h, T(0.5)), g);
+    return isAny<Zero | Infinity | NegativeFinite>(x);
+  }
+
+  /// x - g g. That of a tiny x would be subnormal, so it is taken at a greater scale, and h at a smaller one.
+  template <Compare C>
+  static V remainder(V x, V g, V& h, V estimate) {
+    constexpr T shift = single ? 39 : 458, tinyFrom = single ? 0x1p39 : 0x1p458;
+    if (const Mask tiny = less<C>(V(tinyFrom), estimate); tiny != 0) [[unlikely]] {
+      const V k = select(tiny, V(shift), V(T(0)));
+      h = scale(h, -(k + k));
+      g = scale(g, k);
+      x = scale(x, k + k);
+    }
+    return fnma(g, g, x);
+  }
+
+  /// Zeros are frequent, and they and infinity are their own roots.
+  Mask settle(V x, V& root, Mask special) const {
+    root = select(special, x, root);
+    return special & isAny<NegativeFinite | NegativeInfinity>(x);
+  }
+  int special(T, T& root) const {
+    root = std::numeric_limits<T>::quiet_NaN();
+    return TupStatusDomain;
+  }
+};
+}  // namespace
+}  // namespace vm
+
+EXPORT_UNARY(s, Sqrt, Z0LAynn, vm::Sqrt<float, vm::LA>)
+EXPORT_UNARY(s, Sqrt, Z0HAynn, vm::Sqrt<float, vm::HA>)
+EXPORT_UNARY(s, Sqrt, Z0EPnnn, vm::Sqrt<float, vm::EP>)
+EXPORT_UNARY(d, Sqrt, Z0LAynn, vm::Sqrt<double, vm::LA>)
+EXPORT_UNARY(d, Sqrt, Z0HAynn, vm::Sqrt<double, vm::HA>)
+EXPORT_UNARY(d, Sqrt, Z0EPnnn, vm::Sqrt<double, vm::EP>)
