@@ -16,6 +16,10 @@ const struct {
   const char* name;
   int identifier;
 } generators[] = {
+    {"R250", rng::id::R250},
+    {"MT19937", rng::id::MT19937},
+    {"MT2203", rng::id::MT2203},
+    {"SFMT19937", rng::id::SFMT19937},
     {"PHILOX4X32X10", rng::id::PHILOX4X32X10},
 };
 

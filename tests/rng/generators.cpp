@@ -2,8 +2,10 @@
 #include <Random123/philox.h>
 #include <gtest/gtest.h>
 
+#include <ext/random>
 #include <numeric>
 #include <ostream>
+#include <sstream>
 #include <vector>
 
 #include "tests/rng/support/streams.hpp"
@@ -25,6 +27,7 @@ struct Generator {
 
 void PrintTo(const Generator& generator, std::ostream* out) { *out << generator.name; }
 
+double fromLowerBound(const std::uint32_t* word) { return *word * 0x1p-32; }
 double fromMiddle(const std::uint32_t* word) { return 0.5 + static_cast<std::int32_t>(*word) * 0x1p-32; }
 
 Words philox(const Words& s, int n) {
@@ -37,7 +40,49 @@ Words philox(const Words& s, int n) {
   return words;
 }
 
+Words r250(const Words& seeds, int n) {
+  Words words = seeds;
+  for (int i = 0; i < n; ++i) words.push_back(words[i] ^ words[i + 250 - 147]);
+  return {words.begin() + 250, words.end()};
+}
+
+// The C++ library's engine, started with the words of our seeded state.
+template <class Engine, int identifier, int size>
+Words engine(const Words& seeds, int n) {
+  const StreamPtr s = newStream(identifier, seeds);
+  const std::uint32_t* state = reinterpret_cast<const std::uint32_t*>(s.get() + 1);
+  std::stringstream text;
+  for (int i = 0; i < size; ++i) text << state[i] << ' ';
+  text << size;
+  Engine engine;
+  text >> engine;
+  Words words(n);
+  std::generate(words.begin(), words.end(), engine);
+  return words;
+}
+
+template <std::uint32_t row, std::uint32_t mask7, std::uint32_t mask15>
+using Twister2203 =
+    std::mersenne_twister_engine<std::uint32_t, 32, 69, 34, 5, row, 12, ~0u, 7, mask7, 15, mask15, 18, 1812433253>;
+
+Words manySeeds(int n) {
+  Words seeds(n);
+  std::iota(seeds.begin(), seeds.end(), 0x9E3779B9);
+  return seeds;
+}
+
 const Generator generators[] = {
+    {"R250", rng::id::R250, None, manySeeds(250), r250, fromLowerBound},
+    {"MT19937", rng::id::MT19937, Skip, {5, 6}, engine<std::mt19937, rng::id::MT19937, 624>, fromLowerBound},
+    {"MT2203First", rng::id::MT2203, Skip, manySeeds(100),
+     engine<Twister2203<0xAF81055F, 0xDD7EEF80, 0xEFD78000>, rng::id::MT2203, 69>, fromLowerBound},
+    {"MT2203Last",
+     rng::id::MT2203 + 6023,
+     Skip,
+     {},
+     engine<Twister2203<0xE8761D4B, 0x72967680, 0xEFEB0000>, rng::id::MT2203 + 6023, 69>,
+     fromLowerBound},
+    {"SFMT19937", rng::id::SFMT19937, Skip, {7}, engine<__gnu_cxx::sfmt19937, rng::id::SFMT19937, 624>, fromMiddle},
     // The counter's lower 96 bits run over on the way.
     {"PHILOX4X32X10", rng::id::PHILOX4X32X10, Skip | SkipEx, {12, 345, 0xFFFFFF00, ~0u, ~0u, 6}, philox, fromMiddle},
 };

@@ -68,6 +68,14 @@ struct FromMiddle {
   }
 };
 
+/// Long requests are served in pieces that stay in the first-level cache, with their results: this is the next one's
+/// length.
+constexpr int nextPiece(int n) {
+  constexpr int piece = 1024;
+  return n < 2 * piece ? n : piece;
+}
+constexpr int longestPiece = 2047;
+
 /// The functions of a registry row, over a generator's type.
 template <class G>
 int initStream(int method, Stream* stream, int n, const void* params) {
@@ -118,15 +126,12 @@ int output(Stream* stream, int n, T* r, T a, T b) {
   if constexpr (requires { g.numbers(r, n, a, b); }) {
     return g.numbers(r, n, a, b);
   } else if constexpr (requires { typename G::template Number<T>; }) {
-    constexpr int piece = 1024;  // small enough to stay in the first-level cache, with the results
-    alignas(64) std::uint32_t words[2 * piece];
+    alignas(64) std::uint32_t words[longestPiece];
     const typename G::template Number<T> number(a, b);
-    while (n > 0) {
-      const int count = n < 2 * piece ? n : piece;
+    for (int count; n > 0; r += count, n -= count) {
+      count = nextPiece(n);
       if (const int status = g.words(words, count); status < 0) return status;
       for (int i = 0; i < count; ++i) r[i] = number(words[i]);
-      r += count;
-      n -= count;
     }
     return RngStatusOk;
   }
