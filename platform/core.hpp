@@ -28,7 +28,7 @@ int ozt_serv_print(int channel, int message, int count, ...);
 int ozt_serv_cpuisyvd();
 int ozt_serv_cpuiswbn();
 
-/// Finds a routine of the core library by name; null when there is none.
+/// Finds a routine of threads.hpp or linear_algebra.hpp by name; null when there is none.
 void* ozt_serv_load_thread_fun(const char* name);
 
 /// Stores the size in bytes of the largest cache; non-zero when it isn't known.
