@@ -196,9 +196,9 @@ void measure(const Operation& operation, const Row& row) {
       }
       for (const Accuracy accuracy : {LA, HA, EP}) {
         if (operation.arguments() == 2)
-          callUnitStride<T>(operation.entry(accuracy), chunk, {a, b, r[0]});
+          callUnitStride(operation.entry(accuracy), chunk, {a, b, r[0]});
         else
-          callUnitStride<T>(operation.entry(accuracy), chunk, {a, r[0], r[1]}, {b[0]});
+          callUnitStride(operation.entry(accuracy), chunk, {a, r[0], r[1]}, std::array{b[0]});
         for (int j = 0; j < operation.results(); ++j)
           for (int i = 0; i < chunk; ++i)
             own[accuracy][j].take({error(r[j][i], exact[i][j]), a[i], b[i], r[j][i], exact[i][j]});

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 #include <array>
-#include <complex>
+#include <cstring>
 #include <string>
 #include <string_view>
 
@@ -25,14 +25,26 @@ struct Array {
   int increment = 1;
 };
 
+/// A symbol of the library, which programs need not be linked to; null when there is none of this name.
+inline void* librarySymbol(const std::string& name) {
+  static void* const library = dlopen("libozt_tup_avx512.so.2", RTLD_NOW);
+  return dlsym(library, name.c_str());
+}
+
 struct Operation {
   std::string_view name;  // as in "sExp"; the letter is the element type
   Class argumentClass;
   std::string_view kernels[3];
 
   char type() const { return name[0]; }
+  bool isComplex() const { return type() == 'c' || type() == 'z'; }
   int arguments() const { return argumentClass == Class::Binary || argumentClass == Class::LinearFrac ? 2 : 1; }
   int results() const { return argumentClass == Class::TwoResults ? 2 : 1; }
+
+  /// Of the element type's real numbers and of the elements themselves, in bytes.
+  int realSize() const { return type() == 's' || type() == 'c' ? 4 : 8; }
+  int argumentSize() const { return isComplex() && argumentClass != Class::ToComplex ? 2 * realSize() : realSize(); }
+  int resultSize() const { return isComplex() && argumentClass != Class::ToReal ? 2 * realSize() : realSize(); }
 
   /// The dispatch table.
   const AnyKernel* table(bool strided = false) const {
@@ -42,14 +54,14 @@ struct Operation {
 
   /// The function behind which callers find the kernel.
   AnyKernel entry(Accuracy accuracy, bool strided = false) const {
-    const bool single = type() == 's' || type() == 'c';
+    const bool single = realSize() == 4;
     const char* suffix = accuracy == LA ? (single ? "_21" : "_50") : accuracy == EP ? (single ? "_11" : "_26") : "";
     return reinterpret_cast<AnyKernel>(find("_tup", strided, suffix));
   }
 
  private:
   void* find(const char* prefix, bool strided, const char* suffix) const {
-    return dlsym(RTLD_DEFAULT, (prefix + std::string(name) + (strided ? "I" : "") + suffix).c_str());
+    return librarySymbol(prefix + std::string(name) + (strided ? "I" : "") + suffix);
   }
 };
 
@@ -70,18 +82,29 @@ inline const Operation* findOperation(std::string_view name) {
 // Integers, pointers and floating-point scalars travel in registers of their own kinds, and an operation leaves those
 // alone that it has no parameter for. So one signature for each form serves every class.
 
+/// The scalar parameters of a call as the registers hold them.
+struct Scalars {
+  Scalars() = default;
+  template <class T, std::size_t N>
+  Scalars(const std::array<T, N>& values) {
+    constexpr int each = sizeof(T) == 16 ? 2 : 1;  // registers
+    for (std::size_t i = 0; i < std::min(N, std::size(registers) / each); ++i)
+      std::memcpy(registers + i * each, &values[i], sizeof(T));
+  }
+  double registers[4] = {};
+};
+
 /// Calls the unit-stride form on the argument and result arrays, in this order.
-template <class T = double>
-void callUnitStride(AnyKernel entry, int n, std::array<void*, 3> arrays, std::array<T, 4> scalars = {}) {
-  using Signature = void(int, void*, void*, void*, T, T, T, T);
-  reinterpret_cast<Signature*>(entry)(n, arrays[0], arrays[1], arrays[2], scalars[0], scalars[1], scalars[2],
-                                      scalars[3]);
+inline void callUnitStride(AnyKernel entry, int n, std::array<void*, 3> arrays, const Scalars& scalars = {}) {
+  using Signature = void(int, void*, void*, void*, double, double, double, double);
+  const auto& [a, b, c] = arrays;
+  const auto& [w, x, y, z] = scalars.registers;
+  reinterpret_cast<Signature*>(entry)(n, a, b, c, w, x, y, z);
 }
 
-template <class T = double>
-void callStrided(AnyKernel entry, int n, const std::array<Array, 3>& arrays, std::array<T, 4> scalars = {}) {
-  using Signature = void(int, void*, int, void*, int, void*, int, T, T, T, T);
-  reinterpret_cast<Signature*>(entry)(n, arrays[0].base, arrays[0].increment, arrays[1].base, arrays[1].increment,
-                                      arrays[2].base, arrays[2].increment, scalars[0], scalars[1], scalars[2],
-                                      scalars[3]);
+inline void callStrided(AnyKernel entry, int n, const std::array<Array, 3>& arrays, const Scalars& scalars = {}) {
+  using Signature = void(int, void*, int, void*, int, void*, int, double, double, double, double);
+  const auto& [a, b, c] = arrays;
+  const auto& [w, x, y, z] = scalars.registers;
+  reinterpret_cast<Signature*>(entry)(n, a.base, a.increment, b.base, b.increment, c.base, c.increment, w, x, y, z);
 }

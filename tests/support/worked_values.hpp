@@ -75,9 +75,9 @@ void check(const Operation& operation, const Row& row) {
       const std::uint32_t control = _mm_getcsr();
       _mm_setcsr(control & ~vm::SseControl::flagBits);
       if (operation.arguments() == 2)
-        callUnitStride<T>(operation.entry(accuracy), n, {a, b, r[0]});
+        callUnitStride(operation.entry(accuracy), n, {a, b, r[0]});
       else
-        callUnitStride<T>(operation.entry(accuracy), n, {a, r[0], r[1]}, {b[0]});
+        callUnitStride(operation.entry(accuracy), n, {a, r[0], r[1]}, std::array{b[0]});
       const int flags = _mm_getcsr() & vm::SseControl::flagBits;
       _mm_setcsr(control);
 

@@ -125,9 +125,9 @@ T linearFrac(T a, T b, std::array<T, 4> scalars, bool strided = false, bool read
   T r;
   T *x = readsA ? &a : nullptr, *y = readsB ? &b : nullptr;
   if (strided)
-    callStrided<T>(operation->entry(HA, true), 1, {{{x, 2}, {y, 2}, {&r, 2}}}, scalars);
+    callStrided(operation->entry(HA, true), 1, {{{x, 2}, {y, 2}, {&r, 2}}}, scalars);
   else
-    callUnitStride<T>(operation->entry(HA), 1, {x, y, &r}, scalars);
+    callUnitStride(operation->entry(HA), 1, {x, y, &r}, scalars);
   return r;
 }
 }  // namespace

@@ -1,0 +1,306 @@
+// What operations have from the kernel frame, tried on every row of operations.def whose kernels are built.
+#include <gtest/gtest.h>
+#include <immintrin.h>
+#include <unistd.h>
+
+#include <bit>
+#include <cmath>
+#include <csignal>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <random>
+#include <sstream>
+#include <vector>
+
+#include "tests/support/guarded_array.hpp"
+#include "tests/support/operations.hpp"
+#include "vm/frame/environment.hpp"
+#include "vm/frame/error_report.hpp"
+
+namespace {
+using Bytes = std::vector<std::byte>;
+
+/// An array of a call, marked in all places, in memory that ends at a page which can't be touched.
+class Memory {
+ public:
+  Memory(int n, int elementSize, int increment)
+      : step(increment * elementSize),
+        increment(increment),
+        bytes((margin + extent(n, increment)) * elementSize, mark) {
+    base = bytes.data() + (margin + (increment < 0 ? extent(n, increment) - 1 : 0)) * elementSize;
+  }
+  std::byte* at(int i) const { return base + i * step; }
+  Array array() const { return {base, increment}; }
+  Bytes content() const { return {bytes.begin(), bytes.end()}; }
+  void restore(const Bytes& content) { std::ranges::copy(content, bytes.begin()); }
+
+ private:
+  static constexpr int margin = 4;
+  static constexpr std::byte mark{0xA5};  // four or eight of them are an ordinary number
+  static int extent(int n, int increment) { return n <= 0 ? 0 : (n - 1) * std::abs(increment) + 1; }
+  const std::ptrdiff_t step;
+  const int increment;
+  GuardedArray<std::byte> bytes;
+  std::byte* base;
+};
+
+template <class R>
+void fill(std::byte* element, int size, std::mt19937_64& random) {
+  using Bits = std::conditional_t<sizeof(R) == 4, std::uint32_t, std::uint64_t>;
+  constexpr R special[] = {0.0, -0.0, 1, -1, 2, 0.5, INFINITY, -INFINITY, NAN, 1e30, -1e30, 1e-40, -1e-40, 100, -100};
+  for (int part = 0; part < size; part += sizeof(R)) {
+    const std::uint64_t bits = random();
+    const R x = bits % 8 == 0   ? special[bits / 8 % std::size(special)]
+                : bits % 8 == 1 ? std::bit_cast<R>(static_cast<Bits>(bits >> 8))
+                                : static_cast<R>(std::ldexp(static_cast<std::int64_t>(bits), -62));
+    std::memcpy(element + part, &x, sizeof x);
+  }
+}
+
+/// The first place where two arrays of real numbers differ; any NaN equals any other.
+template <class R>
+std::string difference(const Bytes& got, const Bytes& expected) {
+  for (std::size_t i = 0; i < got.size(); i += sizeof(R)) {
+    R x, y;
+    std::memcpy(&x, &got[i], sizeof x);
+    std::memcpy(&y, &expected[i], sizeof y);
+    if (std::memcmp(&x, &y, sizeof x) != 0 && !(std::isnan(x) && std::isnan(y)))
+      return (std::ostringstream() << x << " in place of " << y << ", number " << i / sizeof(R)).str();
+  }
+  return {};
+}
+
+struct Increments {
+  int a = 1, b = 1, r = 1, s = 1;
+  bool operator==(const Increments&) const = default;
+};
+
+// A call that touches what it must not ends the program, but first it gets its name printed.
+std::string running;
+void nameTheCall(int signal) {
+  const std::string text = "fault in " + running + "\n";
+  if (write(STDOUT_FILENO, text.data(), text.size()) > 0) std::signal(signal, SIG_DFL);
+}
+
+/// One operation in one accuracy, with its arrays for a call of n elements.
+class Trial {
+ public:
+  Trial(const Operation& operation, Accuracy accuracy, bool strided, int n, Increments by = {}, bool inPlace = false)
+      : operation(operation),
+        accuracy(accuracy),
+        strided(strided),
+        n(n),
+        a(n, operation.argumentSize(), by.a),
+        b(n, operation.argumentSize(), by.b),
+        ownResult(n, operation.resultSize(), by.r),
+        s(n, operation.resultSize(), by.s),
+        r(inPlace ? a : ownResult) {
+    std::mt19937_64 random(n);
+    for (int i = 0; i < n; ++i)
+      for (const Memory* x : {&a, &b}) {
+        if (operation.realSize() == 4)
+          fill<float>(x->at(i), operation.argumentSize(), random);
+        else
+          fill<double>(x->at(i), operation.argumentSize(), random);
+      }
+    // The strided form of LinearFrac has a formula of its own.
+    computeExpected(operation.argumentClass == Class::LinearFrac && by != Increments{});
+    text << operation.name << ' ' << accuracyNames[accuracy] << ", n = " << n;
+    if (strided) text << ", increments " << by.a << ' ' << by.b << ' ' << by.r << ' ' << by.s;
+    if (inPlace) text << ", in place";
+  }
+
+  void run() const {
+    running = text.str();
+    std::signal(SIGSEGV, nameTheCall);
+    call(strided, n, a.array(), b.array(), r.array(), s.array());
+  }
+
+  /// Compares all memory with what it was before, but for the results. Says what is wrong, or nothing.
+  std::string check() {
+    Memory* const all[] = {&a, &b, &ownResult, &s};
+    Bytes after[4];
+    for (int j = 0; j < 4; ++j) after[j] = all[j]->content(), all[j]->restore(before[j]);
+    const int size = operation.resultSize();
+    for (int i = 0; i < n; ++i) {
+      std::memcpy(r.at(i), &expected[0][i * size], size);
+      if (operation.results() == 2) std::memcpy(s.at(i), &expected[1][i * size], size);
+    }
+    for (int j = 0; j < 4; ++j) {
+      const std::string wrong = operation.realSize() == 4 ? difference<float>(after[j], all[j]->content())
+                                                          : difference<double>(after[j], all[j]->content());
+      if (!wrong.empty()) return text.str() + ": " + "abrs"[j] + " has " + wrong;
+    }
+    return {};
+  }
+
+  /// The result that has to stand in element i.
+  std::byte* expectedResult(int j, int i) { return &expected[j][i * operation.resultSize()]; }
+  const std::byte* argument(int i) const { return a.at(i); }
+  std::string description() const { return text.str(); }
+
+ private:
+  void call(bool strided, int n, Array a, Array b, Array r, Array s) const {
+    const auto arrays = operation.arguments() == 2 ? std::array{a, b, r} : std::array{a, r, s};
+    const auto scalars = [&]() -> Scalars {
+      switch (operation.type()) {
+        case 's':
+          return std::array{1.5f, -0.5f, 2.0f, 0.25f};
+        case 'c':
+          return std::array{1.5f, -0.5f};
+        default:
+          return std::array{1.5, -0.5, 2.0, 0.25};
+      }
+    }();
+    if (strided)
+      callStrided(operation.entry(accuracy, true), n, arrays, scalars);
+    else
+      callUnitStride(operation.entry(accuracy), n, {arrays[0].base, arrays[1].base, arrays[2].base}, scalars);
+  }
+
+  /// By another call, of the unit-stride form if it may be, in which every element has other neighbours.
+  void computeExpected(bool byStridedForm) {
+    constexpr int longer = 256;
+    const int in = operation.argumentSize(), out = operation.resultSize(), increment = byStridedForm ? 2 : 1;
+    Bytes x(longer * in), y(longer * in),
+        result[2] = {Bytes(longer * out * increment), Bytes(longer * out * increment)};
+    for (int i = 0; i < n; ++i) {
+      std::memcpy(&x[(longer - 1 - i) * in], a.at(i), in);
+      std::memcpy(&y[(longer - 1 - i) * in], b.at(i), in);
+    }
+    call(byStridedForm, longer, {x.data()}, {y.data()}, {result[0].data(), increment}, {result[1].data(), increment});
+    for (int j = 0; j < 2; ++j) {
+      expected[j].resize(longer * out);
+      for (int i = 0; i < n; ++i)
+        std::memcpy(&expected[j][i * out], &result[j][(longer - 1 - i) * increment * out], out);
+    }
+    before = {a.content(), b.content(), ownResult.content(), s.content()};
+  }
+
+  const Operation& operation;
+  const Accuracy accuracy;
+  const bool strided;
+  const int n;
+  Memory a, b, ownResult, s;
+  Memory& r;
+  Bytes expected[2];
+  std::array<Bytes, 4> before;
+  std::ostringstream text;
+};
+
+/// Runs f(operation, accuracy) on every kernel that is built.
+template <class F>
+void forEachKernel(F f) {
+  ozt_tup_kernel_SetMode(ERRMODE_IGNORE | TupModeFlushOff);
+  for (const Operation& operation : operations)
+    if (operation.isBuilt())
+      for (const Accuracy accuracy : {LA, HA, EP})
+        if (accuracy == LA || operation.kernels[accuracy] != operation.kernels[accuracy - 1]) f(operation, accuracy);
+}
+}  // namespace
+
+TEST(Frame, ComputesEachElementAloneAndTouchesNothingElse) {
+  constexpr Increments increments[] = {{1, 1, 1, 1},  {1, 2, 2, 1},   {2, 1, 1, 3}, {3, 2, -2, 2},
+                                       {0, 1, 1, -1}, {-1, 0, -1, 1}, {1, 1, 0, 2}, {2, -3, 3, 0}};
+  forEachKernel([&](const Operation& operation, Accuracy accuracy) {
+    const auto isRight = [&](auto... how) {
+      Trial trial(operation, accuracy, how...);
+      trial.run();
+      const std::string wrong = trial.check();
+      EXPECT_EQ(wrong, "");
+      return wrong.empty();
+    };
+    for (const int n : {-1, 0, 1, 7, 8, 17, 33, 64, 100, 150})
+      if (!isRight(false, n)) return;
+    for (const Increments& by : increments)
+      for (const int n : {-1, 0, 5, 16, 47, 150})
+        if (!isRight(true, n, by)) return;
+    if (operation.argumentSize() == operation.resultSize()) {
+      isRight(false, 77, Increments{}, true);
+      isRight(true, 77, Increments{-2, 1, -2, 1}, true);
+    }
+  });
+}
+
+TEST(Frame, BringsTheCallersControlWordsBack) {
+  // Rounding up, flushing, with open exceptions; some flags are up already.
+  constexpr std::uint32_t sse = 0xC000 | 0x0040 | 0x1500 | 0x0020;
+  constexpr std::uint16_t x87 = 0x0372;
+  forEachKernel([&](const Operation& operation, Accuracy accuracy) {
+    for (const bool strided : {false, true}) {
+      Trial trial(operation, accuracy, strided, 150, strided ? Increments{2, 2, 2, 2} : Increments{});
+      const std::uint32_t ownSse = _mm_getcsr();
+      std::uint16_t ownX87, x87After;
+      asm volatile("fnstcw %0\n\tfnclex\n\tfldcw %1" : "=m"(ownX87) : "m"(x87));
+      _mm_setcsr(sse);
+      trial.run();
+      const std::uint32_t sseAfter = _mm_getcsr();
+      _mm_setcsr(ownSse);
+      asm volatile("fnstcw %0\n\tfnclex\n\tfldcw %1" : "=m"(x87After) : "m"(ownX87));
+      EXPECT_EQ(sseAfter & ~vm::SseControl::flagBits, sse & ~vm::SseControl::flagBits) << trial.description();
+      EXPECT_EQ(sseAfter & sse & vm::SseControl::flagBits, sse & vm::SseControl::flagBits) << trial.description();
+      EXPECT_EQ(x87After, x87) << trial.description();
+      EXPECT_EQ(trial.check(), "");
+    }
+  });
+}
+
+namespace {
+struct Report {
+  int status, index;
+  double argument;
+  std::string name;
+};
+std::vector<Report> reports;
+
+constexpr double replacement = 42.5;
+
+int replaceResults(ErrorContext* context) {
+  reports.push_back({context->code, context->index, context->arg1, context->shortName});
+  context->res1 = context->res1Im = context->res2 = context->res2Im = replacement;
+  return 0;
+}
+
+template <class R>
+void replace(std::byte* element, int size) {
+  for (int part = 0; part < size; part += sizeof(R)) new (element + part) R(replacement);
+}
+}  // namespace
+
+TEST(Frame, ReportsInOrderAndTakesTheResultsOfTheCallBack) {
+  int reporting = 0;
+  forEachKernel([&](const Operation& operation, Accuracy accuracy) {
+    for (const bool strided : {false, true}) {
+      ozt_tup_kernel_SetMode(ERRMODE_IGNORE);
+      Trial trial(operation, accuracy, strided, 150, strided ? Increments{-1, 2, 3, -2} : Increments{});
+      SCOPED_TRACE(trial.description());
+      ozt_tup_kernel_SetErrorCallBack(replaceResults);
+      ozt_tup_kernel_SetMode(ERRMODE_CALLBACK);
+      ozt_tup_kernel_ClearErrStatus();
+      reports.clear();
+      trial.run();
+      EXPECT_EQ(ozt_tup_kernel_GetErrStatus(), reports.empty() ? 0 : reports.back().status);
+      ozt_tup_kernel_ClearErrorCallBack();
+      reporting += !reports.empty();
+
+      int previous = -1;
+      for (const Report& report : reports) {
+        ASSERT_TRUE(previous < report.index && report.index < 150) << report.index << " after " << previous;
+        previous = report.index;
+        ASSERT_TRUE(report.name[0] == 'v' && report.name.substr(1).starts_with(operation.name)) << report.name;
+        double argument;
+        if (operation.realSize() == 4)
+          argument = *reinterpret_cast<const float*>(trial.argument(report.index));
+        else
+          argument = *reinterpret_cast<const double*>(trial.argument(report.index));
+        ASSERT_TRUE(report.argument == argument || std::isnan(argument)) << report.argument << " for " << argument;
+        for (int j = 0; j < 2; ++j)
+          (operation.realSize() == 4 ? replace<float> : replace<double>)(trial.expectedResult(j, report.index),
+                                                                         operation.resultSize());
+      }
+      EXPECT_EQ(trial.check(), "");
+    }
+  });
+  EXPECT_GT(reporting, 0);
+}
