@@ -26,32 +26,33 @@ struct Sqrt : Unary<T, ""> {
       h = fma(h, c, h);
     }
     if constexpr (A == HA)
-      root = fma(h, remainder<C>(x, g, h, estimate), g);
+      root = corrected<C>(x, g, h, estimate);
     else if constexpr (single && A == EP)
       root = g;
     else
       root = fma(g, fnma(g, h, T(0.5)), g);
-    return isAny<Zero | Infinity | NegativeFinite>(x);
-  }
-
-  /// x - g g. That of a tiny x would be subnormal, so it is taken at a greater scale, and h at a smaller one.
-  template <Compare C>
-  static V remainder(V x, V g, V& h, V estimate) {
-    constexpr T shift = single ? 39 : 458, tinyFrom = single ? 0x1p39 : 0x1p458;
-    if (const Mask tiny = less<C>(V(tinyFrom), estimate); tiny != 0) [[unlikely]] {
-      const V k = select(tiny, V(shift), V(T(0)));
-      h = scale(h, -(k + k));
-      g = scale(g, k);
-      x = scale(x, k + k);
+    // Zeros, which are frequent, and infinity are their own roots.
+    Mask special = isAny<Zero | Infinity | NegativeFinite>(x);
+    if (special != 0) [[unlikely]] {
+      root = select(special, x, root);
+      special = isAny<NegativeFinite | NegativeInfinity>(x);
     }
-    return fnma(g, g, x);
+    return special;
   }
 
-  /// Zeros are frequent, and they and infinity are their own roots.
-  Mask settle(V x, V& root, Mask special) const {
-    root = select(special, x, root);
-    return special & isAny<NegativeFinite | NegativeInfinity>(x);
+  /// g + h (x - g g). The difference of a tiny x would be subnormal, so it is taken at a greater scale.
+  template <Compare C>
+  static V corrected(V x, V g, V h, V estimate) {
+    constexpr T shift = single ? 39 : 458, tinyFrom = single ? 0x1p39 : 0x1p458;
+    V difference = fnma(g, g, x);
+    if (const Mask tiny = less<C>(V(tinyFrom), estimate); tiny != 0) [[unlikely]] {
+      const V k = select(tiny, V(shift), V(T(0))), scaled = scale(g, k);
+      difference = fnma(scaled, scaled, scale(x, k + k));
+      h = scale(h, -(k + k));
+    }
+    return fma(h, difference, g);
   }
+
   int special(T, T& root) const {
     root = std::numeric_limits<T>::quiet_NaN();
     return TupStatusDomain;
