@@ -9,28 +9,40 @@ namespace vm {
 namespace {
 /// c, in [1/2, 1], has `Bits` bits behind the point, and `index` is c - 1/2 in units of the last one. Where c < 3/4, k
 /// is e + 1 and stands before -log 2c: so near x = 1 both vanish and nothing cancels.
-template <Compare C, int Bits>
+template <int Bits>
 struct Reduced {
   Vec<double> k, r;
   Vec<std::uint64_t> index;
 
   explicit Reduced(Vec<double> x) {
     using V = Vec<double>;
-    const V m = significandOfPositive<_MM_MANT_NORM_1_2>(x), e = exponent(x);
-    const V c = integral<nearestEven, Bits>(reciprocalEstimate(m));
-    k = select(less<C>(c, 0.75), e + V(1), e);
+    const V m = significandOfPositive<_MM_MANT_NORM_1_2>(x), c = integral<nearestEven, Bits>(reciprocalEstimate(m));
+    constexpr std::uint64_t half = 1ull << 51;  // added to c, it makes -1 the exponent below 3/4 and 0 from there on
+    k = exponent(x) - exponent(V(bits(c) + V::Bits(half)));
     r = fms(m, c, 1.0);
     index = bits(c) >> (53 - Bits);
   }
 };
 
+/// The vector code makes an infinity of numbers whose logarithm is one, and a NaN of negative ones.
+struct Logarithm {
+  using V = Vec<double>;
+  template <Compare C>
+  static V::Mask notFinite(V y) {
+    return notLess<C>(abs(y), double(INFINITY));
+  }
+  V::Mask settle(V x, V&, V::Mask special) const { return special & isAny<withoutLogarithm>(x); }
+  int special(double x, double& y) const { return logarithmOfSpecial(x, y); }
+};
+
 template <Accuracy A>
-struct Ln : Unary<double, "vdLn"> {
-  static constexpr int vectors = A == HA ? 8 : 4, stridedVectors = A == EP ? 2 : 4;
+struct Ln : Unary<double, "vdLn">, Logarithm {
+  using V = Vec<double>;
+  static constexpr int vectors = 4;
 
   template <Compare C>
   Mask core(V x, V& y) const {
-    const auto [k, r, index] = Reduced<C, 4>(x);
+    const auto [k, r, index] = Reduced<4>(x);
     if constexpr (A == HA) {
       constexpr double ln2High = 0x1.62e42fefap-1, ln2Low = 0x1.cf79abc9ep-40;
       const V p = polynomial(r, -0x1.0000000000008p-1, 0x1.555555555558p-2, -0x1.ffffffffda662p-3, 0x1.9999999959ea2p-3,
@@ -39,7 +51,7 @@ struct Ln : Unary<double, "vdLn"> {
       const V high = fma(k, ln2High, lookup(load(lnHigh8), index)), low = fma(k, ln2Low, lookup(load(lnLow8), index));
       const V sum = high + r, lost = r - (sum - high);
       y = sum + (fma(p, r * r, lost) + low);
-      return isAny<withoutLogarithm | NotANumber>(x);
+      return notFinite<C>(sum);
     } else {
       V p;
       if constexpr (A == LA)
@@ -50,47 +62,43 @@ struct Ln : Unary<double, "vdLn"> {
         p = polynomial(r, -0x1.00000006661efp-1, 0x1.555502024aab1p-2, -0x1.ffff289b15435p-3, 0x1.9b53be7ead47dp-3,
                        -0x1.570fad80a4b64p-3);
       y = fma(k, 0x1.62e42fefa39efp-1, lookup(load(ln8), index)) + fma(p, r * r, r);
-      return isAny<withoutLogarithm>(x);
+      return notFinite<C>(y);
     }
   }
-  int special(double x, double& y) const { return logarithmOfSpecial(x, y); }
 };
 
 template <Accuracy A>
-struct Log10 : Unary<double, "vdLog10"> {
-  static constexpr int vectors = 4, stridedVectors = A == HA ? 4 : 2;
+struct Log10 : Unary<double, "vdLog10">, Logarithm {
+  using V = Vec<double>;
+  static constexpr int vectors = 4;
 
   template <Compare C>
   Mask core(V x, V& y) const {
-    const auto [k, r, index] = Reduced<C, 5>(x);
+    const auto [k, r, index] = Reduced<5>(x);
     const auto table = [&](const double(&t)[16]) { return lookup(load(t), load(t + 8), index); };
-    const V r2 = r * r;
-    if constexpr (A == EP) {
-      const V p = fma(polynomial(r, -0x1.bd14c6bf32947p-4, 0x1.6435e178fb651p-4), r2,
-                      polynomial(r, -0x1.bcb7ae66a7f64p-3, 0x1.287a6fb3f50d4p-3));
-      y = fma(k, log2, fma(fma(p, r, 0x1.bcb7b1527e69p-2), r, table(log16)));
+    // log(1 + r) / r, less what is missing from c1
+    const auto p = [&](double c1) {
+      if constexpr (A == EP)
+        return polynomial(r, c1, -0x1.bcb7ae66a7f64p-3, 0x1.287a6fb3f50d4p-3, -0x1.bd14c6bf32947p-4,
+                          0x1.6435e178fb651p-4);
+      else
+        return polynomial(r, c1, -0x1.bcb7b1526e4dbp-3, 0x1.287a7636f428cp-3, -0x1.bcb7b153c06a3p-4,
+                          0x1.63c62777f27d9p-4, -0x1.287a63464dc8p-4, 0x1.fc3f6f38b58a2p-5, -0x1.bd80d96029814p-5,
+                          0x1.8c2d82848037p-5);
+    };
+    if constexpr (A == HA) {
+      constexpr double log2High = 0x1.34413509fp-2, log2Low = 0x1.e7fbcc47c4acdp-40;
+      constexpr double logEHigh = 0x1.bcb7b1526e50ep-2, logELow = 0x1.9a5fdaaf11825p-57;
+      const V high = fma(k, log2High, table(logHigh16)), low = fma(k, log2Low, table(logLow16));
+      const V sum = fma(r, logEHigh, high), lost = fms(r, logEHigh, sum - high);
+      y = sum + fma(p(logELow), r, low + lost);
+      return notFinite<C>(sum);
     } else {
-      const V p89 = polynomial(r, -0x1.bd80d96029814p-5, 0x1.8c2d82848037p-5);
-      const V p67 = polynomial(r, -0x1.287a63464dc8p-4, 0x1.fc3f6f38b58a2p-5);
-      const V p45 = polynomial(r, -0x1.bcb7b153c06a3p-4, 0x1.63c62777f27d9p-4);
-      const V p23 = polynomial(r, -0x1.bcb7b1526e4dbp-3, 0x1.287a7636f428cp-3);
-      const V p = fma(fma(p89, r2, p67), r2 * r2, fma(p45, r2, p23));
-      constexpr double logE = 0x1.bcb7b1526e50ep-2;
-      if constexpr (A == LA) {
-        y = fma(k, log2, fma(fma(p, r, logE), r, table(log16)));
-      } else {
-        constexpr double log2High = 0x1.34413509fp-2, log2Low = 0x1.e7fbcc47c4acdp-40, logELow = 0x1.9a5fdaaf11825p-57;
-        const V high = fma(k, log2High, table(logHigh16)), low = fma(k, log2Low, table(logLow16));
-        const V sum = fma(r, logE, high), lost = fms(r, logE, sum - high);
-        y = sum + fma(fma(p, r, logELow), r, low + lost);
-      }
+      constexpr double log2 = 0x1.34413509f79ffp-2, logE = A == LA ? 0x1.bcb7b1526e50ep-2 : 0x1.bcb7b1527e69p-2;
+      y = fma(k, log2, fma(p(logE), r, table(log16)));
+      return notFinite<C>(y);
     }
-    return isAny<withoutLogarithm>(x);
   }
-  int special(double x, double& y) const { return logarithmOfSpecial(x, y); }
-
- private:
-  static constexpr double log2 = 0x1.34413509f79ffp-2;
 };
 }  // namespace
 }  // namespace vm

@@ -68,10 +68,10 @@ Vec<float> byIntervals(Vec<float> x, const float (&coefficients)[Degree][16], fl
   using V = Vec<float>;
   const V m = significandOfPositive<_MM_MANT_NORM_p75_1p5>(x), k = exponent(x) - exponent(m), r = m - V(1);
   const auto c = [&](int i) { return lookup(load(coefficients[i]), bits(m) >> 19); };
-  if constexpr (Degree == 3)
-    return fma(polynomial(r, c(0), c(1), c(2)), r, k * V(log2));
-  else
-    return fma(polynomial(r, c(0), c(1), c(2), c(3)), r, k * V(log2));
+  V p = c(Degree - 1);
+#pragma GCC unroll 4
+  for (int i = Degree - 2; i >= 0; --i) p = fma(p, r, c(i));
+  return fma(p, r, k * V(log2));
 }
 
 /// x = 2^e m with m in [1/2, 1); c = 1 + index / 2^Bits is close to 1/m and r = mc - 1. A c of 2 counts as 1, with k
@@ -92,7 +92,7 @@ struct Reduced {
 
 template <Accuracy A>
 struct Ln : Unary<float, "vsLn"> {
-  static constexpr int vectors = 4, stridedVectors = 2;
+  static constexpr int vectors = 4;
 
   template <Compare>
   Mask core(V x, V& y) const {
@@ -117,7 +117,7 @@ struct Ln : Unary<float, "vsLn"> {
 
 template <Accuracy A>
 struct Log10 : Unary<float, "vsLog10"> {
-  static constexpr int vectors = 4, stridedVectors = 2;
+  static constexpr int vectors = 4;
 
   template <Compare>
   Mask core(V x, V& y) const {
