@@ -96,7 +96,7 @@ class UniformSearch {
   }
 
   template <class Cell>
-  [[gnu::noinline]] void operator()(const T* points, std::int64_t count, Cell* cells) const {
+  void operator()(const T* points, std::int64_t count, Cell* cells) const {
     for (std::int64_t i = 0; i < count; ++i) cells[i] = static_cast<Cell>((*this)(points[i]));
   }
 
@@ -112,11 +112,11 @@ class QuasiUniformSearch {
   QuasiUniformSearch(std::int64_t nx, const T* x, T scale) : nodes_(nx, x), scale_(scale) {}
 
   template <class Cell>
-  [[gnu::noinline]] void operator()(const T* points, std::int64_t count, Cell* cells) const {
+  void operator()(const T* points, std::int64_t count, Cell* cells) const {
     for (std::int64_t i = 0; i < count; ++i) {
       const T t = points[i];
-      const std::int64_t cell = nodes_.notAbove(t, toIndex((t - nodes_.x[0]) * scale_, nodes_.nx) + 1);
-      cells[i] = static_cast<Cell>(t == nodes_.last ? nodes_.nx - 1 : cell);
+      const std::int64_t guess = toIndex((t - nodes_.x[0]) * scale_, nodes_.nx) + 1;
+      cells[i] = static_cast<Cell>(nodes_.notAbove(t, guess) - (t == nodes_.last));
     }
   }
 
@@ -134,7 +134,7 @@ class SortedSearch {
       : nodes_(nx, x), cell_(std::clamp<std::int64_t>(start, 0, nx)) {}
 
   template <class Cell>
-  [[gnu::noinline]] void operator()(const T* points, std::int64_t count, Cell* cells) {
+  void operator()(const T* points, std::int64_t count, Cell* cells) {
     for (std::int64_t i = 0; i < count;) {
       const std::int64_t run = nodes_.runInCell(points + i, count - i, cell_);
       std::fill_n(cells + i, run, static_cast<Cell>(cell_));
@@ -165,11 +165,11 @@ class PeakSearch {
   PeakSearch(std::int64_t nx, const T* x, T peak) : nodes_(nx, x), peak_(toIndex(peak, nx)) {}
 
   template <class Cell>
-  [[gnu::noinline]] void operator()(const T* points, std::int64_t count, Cell* cells) const {
+  void operator()(const T* points, std::int64_t count, Cell* cells) const {
     for (std::int64_t i = 0; i < count; ++i) {
       const T t = points[i];
-      const std::int64_t cell = t != t ? peak_ : nodes_.notAbove(t, peak_);
-      cells[i] = static_cast<Cell>(t == nodes_.last ? nodes_.nx - 1 : cell);
+      const std::int64_t cell = nodes_.notAbove(t, peak_) - (t == nodes_.last);
+      cells[i] = static_cast<Cell>(t != t ? peak_ : cell);
     }
   }
 
@@ -192,7 +192,7 @@ class HybridSearch {
   void setNanCell(std::int64_t cell) { nanCell_ = cell; }
 
   template <class Cell>
-  [[gnu::noinline]] void operator()(const T* points, std::int64_t count, Cell* cells) const {
+  void operator()(const T* points, std::int64_t count, Cell* cells) const {
     while (count > 0) {
       const std::int64_t size = std::min(count, block), run = findRun(points, size, cells);
       if (run < size) searchBlock(points + run, size - run, cells + run);
@@ -245,8 +245,7 @@ class HybridSearch {
       const std::int64_t start = std::min(lo[i], nodes_.lastWindow);
       std::int64_t cell = start + nodes_.countInWindow(start, t);
       if (t >= nodes_.last) cell = nodes_.nx - (t == nodes_.last);
-      if (t != t) cell = nanCell_;
-      cells[i] = static_cast<Cell>(cell);
+      cells[i] = static_cast<Cell>(t != t ? nanCell_ : cell);
     }
   }
 

@@ -1,9 +1,13 @@
 #pragma once
 
+#include <atomic>
 #include <cstdlib>
+#include <thread>
+#include <vector>
 
 #include "df/exports.hpp"
 #include "platform/core.hpp"
+#include "platform/threads.hpp"
 
 /// The program's own allocator takes the place of the core library's: a test counts the blocks that are still out, and
 /// makes one allocation fail.
@@ -60,4 +64,21 @@ class Task {
  private:
   DFTask1D<T>* task_ = nullptr;
   int status_;
+};
+
+/// Thread services with real threads, as many as a test asks for.
+struct Threads {
+  static inline std::int64_t usable = 1;
+  static inline int loops = 0;  // parallel loops so far
+
+  static void parallelFor(std::int64_t count, std::int64_t threads, void* context, ThreadCallback callback) {
+    ++loops;
+    std::atomic<std::int64_t> next = 0;
+    std::vector<std::jthread> team;
+    for (std::int64_t thread = 0; thread < threads; ++thread)
+      team.emplace_back([&, thread] {
+        for (std::int64_t i; (i = next++) < count;) callback(i, thread, 0, context);
+      });
+  }
+  static constexpr ThreadingServices services = {parallelFor, nullptr, nullptr, nullptr, [] { return usable; }};
 };
