@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+
+/// The kernels of the basic statistics: they add observations to what is known of earlier ones.
+///
+/// Observations are added one after another, by ascending number; each variable's arithmetic is its own. So neither the
+/// layout nor the grouping of variables into vectors changes a bit of any result.
+namespace ss::basic {
+
+/// p variables, n observations. By rows, variable j of observation i is x[j * n + i]; by columns, x[i * p + j].
+template <class T>
+struct Observations {
+  const T* x;
+  const T* weights;  // null: all 1
+  std::int64_t n, p;
+  bool rows;
+};
+
+/// Which sums are kept of every variable: the averages of x to x^averages, and the central sums of orders 2 to
+/// centrals + 1.
+struct Orders {
+  int averages, centrals;
+};
+
+/// What is known of the observations so far. Empty, everything is zero. Arrays beyond the orders kept may be null.
+template <class T>
+struct State {
+  T weight, squares;  // sums of the weights and of their squares: without weights, both are the count
+  T* average[4];      // [k]: weighted average of x^(k+1), a value for each variable; [0] holds the means
+  T* central[3];      // [k]: sum of weight * (x - mean)^(k+2)
+  T* products;        // sums of weight * (x_i - mean_i) * (x_j - mean_j), j <= i, at i * p + j
+};
+
+/// Both kernels add observations first to end - 1. Those at the beginning whose weight is zero count for nothing.
+///
+/// Means, averages and central sums are updated with every observation. Kept are {1, 0}, {1, 1}, {2, 1} or {4, 3}; with
+/// `products` the cross-products as well.
+template <class T>
+void onePass(Orders keep, bool products, const Observations<T>& data, std::int64_t first, std::int64_t end,
+             State<T>& state);
+
+/// Plain sums of powers. Without central sums, {1 to 4, 0}, the means are found; with them, {1, 1 to 3} or {4, 3}, the
+/// means are given and never written. No cross-products.
+template <class T>
+void powers(Orders keep, const Observations<T>& data, std::int64_t first, std::int64_t end, State<T>& state);
+
+}  // namespace ss::basic
