@@ -51,7 +51,8 @@ class Nodes {
   /// How many nodes aren't above t. The cost grows with the logarithm of the distance from the guess, which may be any
   /// number; a NaN is below all nodes.
   std::int64_t notAbove(T t, std::int64_t guess) const {
-    const std::int64_t start = std::clamp<std::int64_t>(std::min(guess, nx) - window / 2, 0, lastWindow);
+    guess = std::clamp<std::int64_t>(guess, 0, nx);
+    const std::int64_t start = std::clamp<std::int64_t>(guess - window / 2, 0, lastWindow);
     const std::int64_t count = countInWindow(start, t);
     if (count == 0 && start > 0) return below(t, start);
     if (count == window && start < lastWindow) return above(t, start + count);
@@ -88,10 +89,10 @@ class UniformSearch {
   UniformSearch(std::int64_t nx, const T* ends, T scale) : nx_(nx), a_(ends[0]), b_(ends[1]), scale_(scale) {}
 
   std::int64_t operator()(T t) const {
-    const T cells = static_cast<T>(nx_ - 1);
     const T position = (t - a_) * scale_;
-    const bool inside = position < cells;
-    const std::int64_t cell = inside ? static_cast<std::int64_t>(inside && position > 0 ? position : 0) + 1 : nx_;
+    const bool inside = position < static_cast<T>(nx_ - 1);
+    const T convertible = inside && position > 0 ? position : 0;
+    const std::int64_t cell = inside ? static_cast<std::int64_t>(convertible) + 1 : nx_;
     return t == b_ ? nx_ - 1 : a_ <= t ? cell : 0;
   }
 
