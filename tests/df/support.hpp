@@ -1,32 +1,12 @@
 #pragma once
 
 #include <atomic>
-#include <cstdlib>
 #include <thread>
 #include <vector>
 
 #include "df/exports.hpp"
-#include "platform/core.hpp"
 #include "platform/threads.hpp"
-
-/// The program's own allocator takes the place of the core library's: a test counts the blocks that are still out, and
-/// makes one allocation fail.
-struct Allocations {
-  static inline int live = 0, made = 0;
-  static inline int failing = -1;  // allocations until the one that fails
-};
-
-OZT_EXPORT void* ozt_serv_allocate(std::size_t size, std::size_t alignment) {
-  if (Allocations::failing >= 0 && Allocations::failing-- == 0) return nullptr;
-  ++Allocations::live;
-  ++Allocations::made;
-  return std::aligned_alloc(alignment, (size + alignment) / alignment * alignment);
-}
-
-OZT_EXPORT void ozt_serv_deallocate(void* block) {
-  --Allocations::live;
-  std::free(block);
-}
+#include "tests/support/allocations.hpp"
 
 /// The operations of one precision by one name.
 template <class T>

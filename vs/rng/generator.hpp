@@ -48,12 +48,16 @@
 
 namespace rng {
 
+/// GCC converts signed numbers faster, and a double holds either.
+template <class T>
+using Convertible = std::conditional_t<std::is_same_v<T, double>, std::int64_t, std::uint32_t>;
+
 /// a + (b - a) w / 2^32.
 template <class T>
 struct FromLowerBound {
   T scale, lower;
   FromLowerBound(T a, T b) : scale((b - a) * T(0x1p-32)), lower(a) {}
-  T operator()(std::uint32_t word) const { return std::fma(static_cast<T>(word), scale, lower); }
+  T operator()(std::uint32_t word) const { return std::fma(static_cast<T>(Convertible<T>{word}), scale, lower); }
 };
 
 /// The word is read as signed and counts from the middle of [a, b). The bounds may be combined in a wider type.

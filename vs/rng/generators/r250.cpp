@@ -50,8 +50,13 @@ struct R250 : Stream {
   int words(std::uint32_t* r, int n) {
     std::uint32_t *w = window.word, &oldest = window.read;
     if (n < N) {
-      const auto advance = [](std::uint32_t& i) { i = i + 1 < N ? i + 1 : 0; };
-      for (int t = 0; t < n; ++t, advance(oldest), advance(middle)) r[t] = w[oldest] ^= w[middle];
+      for (int run; n > 0; r += run, n -= run) {
+        run = std::min({n, N - static_cast<int>(oldest), N - static_cast<int>(middle)});
+#pragma GCC ivdep  // the two places are 103 or 147 words apart
+        for (int t = 0; t < run; ++t) r[t] = w[oldest + t] ^= w[middle + t];
+        oldest = (oldest + run) % N;
+        middle = (middle + run) % N;
+      }
       return RngStatusOk;
     }
     std::rotate(w, w + oldest, w + N);

@@ -34,7 +34,7 @@ struct Window {
   /// than N words leaves the window full of the last ones.
   template <class Recurrence>
   void take(const Recurrence& next, std::uint32_t* r, int n, int more = 0) {
-    if (n + more > N) {
+    if (n > N - more) {
       ahead(next, read, r);
       next.extend(r, n - N);
       std::copy_n(r + n - N, N, word);
