@@ -102,54 +102,101 @@ class Kernel {
     R y[results];
   };
 
+  enum Form { Contiguous, Tail, Strided };
+
   // The rounds are functions of their own, so that no arithmetic moves across the writes of the control register.
   [[gnu::noinline]] static void contiguousRounds(const F f, const Call& shared, typename F::Environment& environment) {
     const Call call = shared;
-    constexpr int round = F::vectors * lanes;
-    int i = 0;
-    for (; i <= call.n - round; i += round) {
-      Pass pass[F::vectors];
-#pragma GCC unroll 8
-      for (int v = 0; v < F::vectors; ++v)
-        for (int j = 0; j < arguments; ++j) pass[v].x[j] = load(call.a[j].base + i + v * lanes);
-      compute<Compare::Signalling>(f, pass, ~0ull, call, i, environment);
-#pragma GCC unroll 8
-      for (int v = 0; v < F::vectors; ++v)
-        for (int j = 0; j < results; ++j) store(call.r[j].base + i + v * lanes, pass[v].y[j]);
-    }
-    for (; i < call.n; i += lanes) {
-      const int active = std::min(call.n - i, lanes);
-      Pass pass[1];
-      for (int j = 0; j < arguments; ++j) pass[0].x[j] = load(call.a[j].base + i, active);
-      compute<Compare::Signalling>(f, pass, (1ull << active) - 1, call, i, environment);
-      for (int j = 0; j < results; ++j) store(call.r[j].base + i, active, pass[0].y[j]);
-    }
+    const int tail = rounds<Contiguous, F::vectors>(f, call, 0, environment);
+    rounds<Tail, 1>(f, call, tail, environment);
   }
-
   [[gnu::noinline]] static void stridedRounds(const F f, const Call& shared, typename F::Environment& environment) {
     const Call call = shared;
-    constexpr int round = stridedVectors * lanes;
-    int i = 0;
-    for (; i <= call.n - round; i += round) {
-      Pass pass[stridedVectors];
-#pragma GCC unroll 8
-      for (int v = 0; v < stridedVectors; ++v)
-        for (int j = 0; j < arguments; ++j) pass[v].x[j] = read(call.a[j], i + v * lanes);
-      compute<Compare::Signalling>(f, pass, ~0ull, call, i, environment);
-#pragma GCC unroll 8
-      for (int v = 0; v < stridedVectors; ++v)
-        for (int j = 0; j < results; ++j) write(call.r[j], i + v * lanes, pass[v].y[j]);
-    }
+    int i = rounds<Strided, stridedVectors>(f, call, 0, environment);
     for (; i < call.n; i += lanes) remainder(f, call, i, std::min(call.n - i, lanes), environment);
   }
 
+  /// The last element at which a round can begin.
+  template <Form form, int V>
+  static int lastRound(const Call& call) {
+    return call.n - (form == Tail ? 1 : V * lanes);
+  }
+
+  /// Rounds of V vectors from element i on, as many as there are; returns the first element behind them.
+  template <Form form, int V>
+  [[gnu::always_inline]] static int rounds(const F& f, const Call& call, int i, typename F::Environment& environment) {
+    for (const int last = lastRound<form, V>(call); i <= last;)
+      if (round<form, V, false>(f, call, i, environment)) [[likely]]
+        i += V * lanes;
+      else
+        i = specialRounds<form, V>(f, call, i, environment);
+    return i;
+  }
+
+  /// The same for as long as the rounds have special lanes. Such rounds are apart, since a call in the midst of
+  /// ordinary ones costs a store and a load of every constant in a register.
+  template <Form form, int V>
+  [[gnu::noinline]] static int specialRounds(const F f, const Call call, int i, typename F::Environment& environment) {
+    bool ordinary = false;
+    for (const int last = lastRound<form, V>(call); !ordinary && i <= last; i += V * lanes)
+      ordinary = round<form, V, true>(f, call, i, environment);
+    return i;
+  }
+
+  /// Tells whether all lanes were ordinary. If not, and it isn't to finish the special ones, the round is left undone.
+  template <Form form, int V, bool finish>
+  [[gnu::always_inline]] static bool round(const F& f, const Call& call, int i, typename F::Environment& environment) {
+    const int active = std::min(call.n - i, lanes);  // of the tail
+    Pass pass[V];
+    std::uint64_t special = 0;
+#pragma GCC unroll 8
+    for (int v = 0; v < V; ++v)
+      for (int j = 0; j < arguments; ++j)
+        pass[v].x[j] = form == Tail ? load(call.a[j].base + i, active) : read<form>(call.a[j], i + v * lanes);
+#pragma GCC unroll 8
+    for (int v = 0; v < V; ++v) special |= vectorPath<Compare::Signalling>(f, pass[v]) << (v * lanes);
+    if constexpr (!neverSpecial) {
+      if constexpr (form == Tail) special &= (1ull << active) - 1;
+      // Results that were computed behind the test would load their constants in every round.
+      if constexpr (!finish)
+        for (const Pass& p : pass)
+          for (const R& y : p.y) finishBefore(special, y);
+      if (special != 0) {
+        if constexpr (!finish) return false;
+        if (const std::uint64_t left = settle(f, pass, special, environment); left != 0) [[unlikely]] {
+          Pass copy[V];  // so that the others stay in registers
+          std::copy(pass, pass + V, copy);
+          finishSpecials(f, copy, left, call, i);
+          std::copy(copy, copy + V, pass);
+        }
+      }
+    }
+#pragma GCC unroll 8
+    for (int v = 0; v < V; ++v)
+      for (int j = 0; j < results; ++j)
+        form == Tail ? store(call.r[j].base + i, active, pass[v].y[j])
+                     : write<form>(call.r[j], i + v * lanes, pass[v].y[j]);
+    return special == 0;
+  }
+
+  template <class T>
+  static void finishBefore(std::uint64_t& test, const Vec<T>& y) {
+    asm("" : "+r"(test) : "v"(y.v));
+  }
+  template <class T>
+  static void finishBefore(std::uint64_t& test, const Vec<std::complex<T>>& y) {
+    asm("" : "+r"(test) : "v"(y.re.v), "v"(y.im.v));
+  }
+
+  template <Form form>
   static A read(const Array<const Argument>& a, long i) {
-    if (a.increment == 1) return load(a.base + i);
+    if (form != Strided || a.increment == 1) return load(a.base + i);
     if (a.increment == 0) return A(*a.base);
     return gather(a.at(i), a.increment);
   }
+  template <Form form>
   static void write(const Array<Result>& r, long i, R y) {
-    if (r.increment == 1) return store(r.base + i, y);
+    if (form != Strided || r.increment == 1) return store(r.base + i, y);
     scatter(r.at(i), r.increment, y);
   }
 
@@ -169,27 +216,6 @@ class Kernel {
       if constexpr (!neverSpecial)
         if (special >> k & 1) finishSpecial(f, call, first + k, e, k);
       for (int j = 0; j < results; ++j) *call.r[j].at(first + k) = e.y[j][k];
-    }
-  }
-
-  /// Results of all lanes of some passes, special ones included.
-  template <Compare C, int V>
-  [[gnu::always_inline]] static void compute(const F& f, Pass (&pass)[V], std::uint64_t active, const Call& call,
-                                             int first, typename F::Environment& environment) {
-    std::uint64_t special = 0;
-#pragma GCC unroll 8
-    for (int v = 0; v < V; ++v) special |= vectorPath<C>(f, pass[v]) << (v * lanes);
-    if constexpr (!neverSpecial) {
-      special &= active;
-      if (special != 0) [[unlikely]] {
-        // The copies keep the vectors of the ordinary road in registers.
-        const F function = f;
-        const Call arrays = call;
-        Pass copy[V];
-        for (int v = 0; v < V; ++v) copy[v] = pass[v];
-        finishSpecials(function, copy, special, arrays, first, environment);
-        for (int v = 0; v < V; ++v) pass[v] = copy[v];
-      }
     }
   }
 
@@ -217,10 +243,11 @@ class Kernel {
 
   /// What the function settles by vector steps, and the error mode; returns the lanes left for scalar code.
   template <int V>
-  static std::uint64_t settle(const F& f, Pass (&pass)[V], std::uint64_t special,
-                              typename F::Environment& environment) {
+  [[gnu::always_inline]] static std::uint64_t settle(const F& f, Pass (&pass)[V], std::uint64_t special,
+                                                     typename F::Environment& environment) {
     constexpr std::uint64_t all = ~0ull >> (64 - lanes);
     std::uint64_t left = special;
+#pragma GCC unroll 8
     for (int v = 0; v < V; ++v) {
       const A(&x)[arguments] = pass[v].x;
       R(&y)[results] = pass[v].y;
@@ -250,9 +277,7 @@ class Kernel {
 
   template <int V>
   [[gnu::noinline]] static void finishSpecials(const F& f, Pass (&pass)[V], std::uint64_t special, const Call& call,
-                                               int first, typename F::Environment& environment) {
-    special = settle(f, pass, special, environment);
-    if (special == 0) return;
+                                               int first) {
     Elements<V> e;
     for (int v = 0; v < V; ++v) {
       for (int j = 0; j < arguments; ++j) store(e.x[j] + v * lanes, pass[v].x[j]);
