@@ -81,13 +81,15 @@ LANES_INTEGER(std::uint64_t, 64, __mmask8)
     Vec(R x) : v(x) {}                                                                                            \
     Vec(T x) : v(_mm512_set1_##P(x)) {}                                                                           \
     explicit Vec(Bits x) : v(_mm512_castsi512_##P(x.v)) {}                                                        \
+    /** Of integers with a sign. */                                                                               \
+    static Vec fromIntegers(Bits a) { return _mm512_cvt_roundepi##W##_##P(a.v, nearestEven); }                    \
     friend Bits bits(Vec a) { return _mm512_cast##P##_si512(a.v); }                                               \
     friend Vec operator+(Vec a, Vec b) { return _mm512_add_round_##P(a.v, b.v, nearestEven); }                    \
     friend Vec operator-(Vec a, Vec b) { return _mm512_sub_round_##P(a.v, b.v, nearestEven); }                    \
     friend Vec operator*(Vec a, Vec b) { return _mm512_mul_round_##P(a.v, b.v, nearestEven); }                    \
     friend Vec operator/(Vec a, Vec b) { return _mm512_div_round_##P(a.v, b.v, nearestEven); }                    \
     Vec operator-() const { return _mm512_xor_##P(v, _mm512_castsi512_##P(_mm512_set1_epi##W(signBit))); }        \
-    /** a·b + c and c − a·b with one rounding. */                                                             \
+    /** a·b + c, c − a·b and, below, a·b − c and −a·b − c with one rounding. */                       \
     template <int Direction = nearestEven>                                                                        \
     friend Vec fma(Vec a, Vec b, Vec c) {                                                                         \
       return _mm512_fmadd_round_##P(a.v, b.v, c.v, Direction);                                                    \
@@ -100,6 +102,7 @@ LANES_INTEGER(std::uint64_t, 64, __mmask8)
     friend Vec fms(Vec a, Vec b, Vec c) {                                                                         \
       return _mm512_fmsub_round_##P(a.v, b.v, c.v, Direction);                                                    \
     }                                                                                                             \
+    friend Vec fnms(Vec a, Vec b, Vec c) { return _mm512_fnmsub_round_##P(a.v, b.v, c.v, nearestEven); }          \
     friend Vec sqrt(Vec a) { return _mm512_sqrt_round_##P(a.v, nearestEven); }                                    \
     /** 1/a and 1/√a with a relative error below 2^-14, exact for powers of two (of four). */                   \
     friend Vec reciprocalEstimate(Vec a) { return _mm512_rcp14_##P(a.v); }                                        \
@@ -160,13 +163,32 @@ LANES_REAL(float, ps, __m512, __mmask16, std::uint32_t, 32)
 LANES_REAL(double, pd, __m512d, __mmask8, std::uint64_t, 64)
 #undef LANES_REAL
 
-/// Half of sixteen singles as doubles, half 0 or 1; and back, rounded to nearest.
-template <int Half>
-Vec<double> widened(Vec<float> a) {
-  return _mm512_cvt_roundps_pd(_mm512_extractf32x8_ps(a.v, Half), _MM_FROUND_NO_EXC);
-}
-inline Vec<float> narrowed(Vec<double> first, Vec<double> second) {
-  const __m256 low = _mm512_cvt_roundpd_ps(first.v, nearestEven), high = _mm512_cvt_roundpd_ps(second.v, nearestEven);
-  return _mm512_insertf32x8(_mm512_castps256_ps512(low), high, 1);
-}
+/// Sixteen doubles in two registers, for singles that need more digits on their way. Each step is taken in both halves
+/// before the next one, which keeps the processor busier than one half after the other.
+struct Doubles {
+  using Half = Vec<double>;
+  Half first, second;
+  Doubles(Half first, Half second) : first(first), second(second) {}
+  Doubles(double x) : Doubles(Half(x), Half(x)) {}
+  explicit Doubles(Vec<float> x)
+      : Doubles(_mm512_cvt_roundps_pd(_mm512_castps512_ps256(x.v), _MM_FROUND_NO_EXC),
+                _mm512_cvt_roundps_pd(_mm512_extractf32x8_ps(x.v, 1), _MM_FROUND_NO_EXC)) {}
+  friend Vec<float> toSingle(Doubles a) {
+    const __m256 first = _mm512_cvt_roundpd_ps(a.first.v, nearestEven);
+    const __m256 second = _mm512_cvt_roundpd_ps(a.second.v, nearestEven);
+    return _mm512_insertf32x8(_mm512_castps256_ps512(first), second, 1);
+  }
+  friend Doubles operator+(Doubles a, Doubles b) { return {a.first + b.first, a.second + b.second}; }
+  friend Doubles operator-(Doubles a, Doubles b) { return {a.first - b.first, a.second - b.second}; }
+  friend Doubles operator*(Doubles a, Doubles b) { return {a.first * b.first, a.second * b.second}; }
+  friend Doubles fma(Doubles a, Doubles b, Doubles c) {
+    return {fma(a.first, b.first, c.first), fma(a.second, b.second, c.second)};
+  }
+  friend Doubles fnma(Doubles a, Doubles b, Doubles c) {
+    return {fnma(a.first, b.first, c.first), fnma(a.second, b.second, c.second)};
+  }
+  friend Doubles fms(Doubles a, Doubles b, Doubles c) {
+    return {fms(a.first, b.first, c.first), fms(a.second, b.second, c.second)};
+  }
+};
 }  // namespace vm
