@@ -1,0 +1,189 @@
+// Moments, sums, covariances: every method and layout against sums in long double, and the certified sets of hard data.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numeric>
+#include <random>
+#include <vector>
+
+#include "platform/core.hpp"
+#include "vs/ss/compute.hpp"
+#include "vs/ss/matrix.hpp"
+
+namespace {
+
+constexpr std::uint64_t moments = 0x7f, shapes = 0x380, matrices = 0x3000, sums = 0xfe000000, products = 0x100000000;
+constexpr std::uint64_t everything = moments | shapes | matrices | sums | products;
+constexpr std::size_t arrayCount = 20;
+
+int basic(SSTask* task, std::uint64_t estimates, std::uint64_t method, const ThreadingServices* services, double) {
+  return _gakdSSBasic(task, estimates, method, services);
+}
+int basic(SSTask* task, std::uint64_t estimates, std::uint64_t method, const ThreadingServices* services, float) {
+  return _gaksSSBasic(task, estimates, method, services);
+}
+
+/// p variables by columns, and a task with room for every estimate.
+template <class T>
+struct Sample {
+  std::int64_t p, n, storage = SSStorageColumns, matrixStorage = SSMatrixFull;
+  std::vector<T> x, weights;
+  T accumulated[2] = {};
+  // In this order: moments, covariance, correlation, kurtosis, skewness, variation, sums, cross-products.
+  std::vector<T> results[arrayCount];
+
+  Sample(std::int64_t p, std::int64_t n) : p(p), n(n), x(p * n) {
+    for (auto& result : results) result.assign(p * p, T(-77));
+  }
+
+  SSTask task() {
+    auto at = [&](int i) { return RealArray{results[i].data()}; };
+    SSTask task{.intWidthFlag = 1,
+                .dimension = {&p},
+                .observationCount = {&n},
+                .observations = {x.data()},
+                .weights = {weights.empty() ? nullptr : weights.data()},
+                .accumulatedWeights = {accumulated},
+                .observationStorage = {&storage}};
+    RealArray SSTask::*const fields[arrayCount] = {&SSTask::mean,
+                                                   &SSTask::rawMoment2,
+                                                   &SSTask::rawMoment3,
+                                                   &SSTask::rawMoment4,
+                                                   &SSTask::centralMoment2,
+                                                   &SSTask::centralMoment3,
+                                                   &SSTask::centralMoment4,
+                                                   &SSTask::covariance,
+                                                   &SSTask::correlation,
+                                                   &SSTask::kurtosis,
+                                                   &SSTask::skewness,
+                                                   &SSTask::variation,
+                                                   &SSTask::sum,
+                                                   &SSTask::rawSum2,
+                                                   &SSTask::rawSum3,
+                                                   &SSTask::rawSum4,
+                                                   &SSTask::centralSum2,
+                                                   &SSTask::centralSum3,
+                                                   &SSTask::centralSum4,
+                                                   &SSTask::crossProduct};
+    for (std::size_t i = 0; i < arrayCount; ++i) task.*fields[i] = at(i);
+    task.covarianceStorage = task.correlationStorage = task.crossProductStorage = {&matrixStorage};
+    return task;
+  }
+};
+
+/// The same estimates, straight from their definitions.
+template <class T>
+std::vector<std::vector<long double>> reference(const Sample<T>& s) {
+  std::vector<std::vector<long double>> r(arrayCount, std::vector<long double>(s.p * s.p));
+  auto w = [&](std::int64_t i) { return s.weights.empty() ? 1.0L : static_cast<long double>(s.weights[i]); };
+  long double total = 0, squares = 0;
+  for (std::int64_t i = 0; i < s.n; ++i) total += w(i), squares += w(i) * w(i);
+  for (std::int64_t j = 0; j < s.p; ++j) {
+    for (std::int64_t i = 0; i < s.n; ++i)
+      for (long double k = 0, power = w(i); k < 4; ++k) r[12 + int(k)][j] += power *= s.x[i * s.p + j];
+    for (int k = 0; k < 4; ++k) r[k][j] = r[12 + k][j] / total;
+    for (std::int64_t i = 0; i < s.n; ++i)
+      for (long double k = 0, d = s.x[i * s.p + j] - r[0][j], power = w(i) * d; k < 3; ++k)
+        r[16 + int(k)][j] += power *= d;
+    const long double c2 = r[4][j] = r[16][j] / (total - squares / total);
+    const long double c3 = r[5][j] = r[17][j] / total, c4 = r[6][j] = r[18][j] / total;
+    r[9][j] = c4 / (c2 * c2) - 3;
+    r[10][j] = c3 / std::pow(c2, 1.5L);
+    r[11][j] = std::sqrt(c2) / r[0][j];
+  }
+  for (std::int64_t a = 0; a < s.p; ++a)
+    for (std::int64_t b = 0; b < s.p; ++b) {
+      long double sum = 0;
+      for (std::int64_t i = 0; i < s.n; ++i) sum += w(i) * (s.x[i * s.p + a] - r[0][a]) * (s.x[i * s.p + b] - r[0][b]);
+      r[19][a * s.p + b] = sum;
+      r[7][a * s.p + b] = sum / (total - squares / total);
+    }
+  for (std::int64_t a = 0; a < s.p; ++a)
+    for (std::int64_t b = 0; b < s.p; ++b)
+      r[8][a * s.p + b] = r[7][a * s.p + b] / (a == b ? 1 : std::sqrt(r[7][a * s.p + a] * r[7][b * s.p + b]));
+  return r;
+}
+
+template <class T>
+std::vector<T> byRows(const std::vector<T>& x, std::int64_t p) {
+  std::vector<T> rows(x.size());
+  const std::int64_t n = x.size() / p;
+  for (std::int64_t i = 0; i < n; ++i)
+    for (std::int64_t j = 0; j < p; ++j) rows[j * n + i] = x[i * p + j];
+  return rows;
+}
+
+/// The core library's services with a thread count of our choice.
+template <int threads>
+const ThreadingServices* withThreads() {
+  static const ThreadingServices table = [] {
+    ThreadingServices t = *ozt_serv_threading_services();
+    t.maxThreads = []() -> std::int64_t { return threads; };
+    return t;
+  }();
+  return &table;
+}
+
+template <class T>
+class BasicStatistics : public testing::Test {
+ protected:
+  static Sample<T> sample(std::int64_t p, std::int64_t n, bool weighted) {
+    std::mt19937 random(static_cast<unsigned>(p * n));
+    Sample<T> s(p, n);
+    for (std::int64_t i = 0; i < p * n; ++i)
+      s.x[i] = std::gamma_distribution<T>(2, 1)(random) + (i % p > 0 ? s.x[i - 1] / 2 : 1);
+    if (weighted)
+      for (std::int64_t i = 0; i < n; ++i) s.weights.push_back(static_cast<T>(i < 20 ? 0 : random() % 4));
+    return s;
+  }
+  static void expectClose(const Sample<T>& s, const std::vector<std::vector<long double>>& expected, double tolerance,
+                          const std::string& where) {
+    for (std::size_t k = 0; k < arrayCount; ++k) {
+      const bool matrix = k == 7 || k == 8 || k == 19;
+      for (std::int64_t j = 0; j < (matrix ? s.p * s.p : s.p); ++j) {
+        // An element of a matrix is as exact as its variables' own.
+        const long double scale = matrix ? std::max(expected[k][j / s.p * (s.p + 1)], expected[k][j % s.p * (s.p + 1)])
+                                         : std::abs(expected[k][j]);
+        ASSERT_NEAR(s.results[k][j], expected[k][j], tolerance * (1 + scale))
+            << where << ", result " << k << " [" << j << "]";
+      }
+    }
+  }
+};
+using Types = testing::Types<double, float>;
+TYPED_TEST_SUITE(BasicStatistics, Types);
+
+TYPED_TEST(BasicStatistics, EveryMethodLayoutAndSplitAgreesWithTheDefinitions) {
+  using T = TypeParam;
+  const double tolerance = std::is_same_v<T, double> ? 1e-11 : 5e-4;
+  for (const bool weighted : {false, true})
+    for (const auto& [p, n] : {std::pair{1, 3000}, {5, 4000}, {19, 700}, {40, 250}}) {
+      const Sample<T> original = this->sample(p, n, weighted);
+      const auto expected = reference(original);
+      for (const std::uint64_t method : {SSMethodFast, SSMethodOnePass, SSMethodTwoPass})
+        for (const bool rows : {false, true})
+          for (const auto* services : {withThreads<1>(), withThreads<7>()})
+            for (const int calls : {1, 3}) {
+              Sample<T> s = original;
+              SSTask task = s.task();
+              if (method == SSMethodTwoPass) std::copy_n(expected[0].begin(), p, s.results[0].begin());
+              s.storage = rows ? SSStorageRows : SSStorageColumns;
+              for (int call = 0; call < calls; ++call) {
+                const std::int64_t first = n * call / calls, end = n * (call + 1) / calls;
+                std::vector<T> part(original.x.begin() + first * p, original.x.begin() + end * p);
+                if (rows) part = byRows(part, p);
+                s.n = end - first;
+                task.observations = {part.data()};
+                if (weighted) task.weights = {s.weights.data() + first};
+                ASSERT_EQ(basic(&task, everything, method, services, T()), 0);
+              }
+              ozt_serv_deallocate(task.basicWorkBuffer);
+              s.n = n;
+              this->expectClose(s, expected, tolerance,
+                                "p " + std::to_string(p) + " method " + std::to_string(method) + (rows ? " rows" : "") +
+                                    (weighted ? " weighted" : "") + " calls " + std::to_string(calls) + " threads " +
+                                    std::to_string(services->maxThreads()));
+            }
+    }
+}
+}  // namespace

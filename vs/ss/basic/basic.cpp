@@ -1,0 +1,446 @@
+// Basic statistics: threads add up blocks of observations, their sums are merged, and the estimates come out of them.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "platform/core.hpp"
+#include "platform/linear_algebra.hpp"
+#include "vs/ss/basic/kernels.hpp"
+#include "vs/ss/basic/request.hpp"
+#include "vs/ss/matrix.hpp"
+
+namespace ss::basic {
+namespace {
+
+// In single precision a sum of 2^24 equal terms stops growing. No more observations than this are added to one
+// another; longer data are merged from blocks.
+template <class T>
+constexpr std::int64_t longestSum = std::is_same_v<T, float> ? 65536 : std::numeric_limits<std::int64_t>::max();
+
+constexpr std::int64_t cacheBytes = 262144;  // observations whose products are added while they are in the cache
+constexpr std::int64_t leastBlock = 64;
+
+template <class T>
+class Memory {
+ public:
+  ~Memory() { ozt_serv_deallocate(data); }
+  bool allocate(std::int64_t count) {
+    if (count == 0) return true;
+    data = static_cast<T*>(ozt_serv_allocate(count * sizeof(T), blockAlignment));
+    return data != nullptr;
+  }
+  operator T*() const { return data; }
+
+ private:
+  T* data = nullptr;
+};
+
+/// The centre of the last two-pass call, which the task keeps for the next one. The values follow this head.
+struct alignas(blockAlignment) SavedMeans {
+  std::int64_t variables, valueBytes;
+  template <class T>
+  T* values() {
+    return reinterpret_cast<T*>(this + 1);
+  }
+};
+
+Orders ordersToKeep(const Request& request) {
+  auto raw = [&](int order) { return request.wants(Mean + order - 1) || request.wants(Sum + order - 1); };
+  auto central = [&](int order) {
+    return request.wants(CentralMoment + order - 2) || request.wants(CentralSum + order - 2);
+  };
+  if (request.fromSums) return {4, 3};
+  if (request.fast) return {raw(4) ? 4 : raw(3) ? 3 : raw(2) ? 2 : 1, 0};
+  if (request.twoPass) {
+    if (raw(2) || raw(3) || raw(4)) return {4, 3};
+    return {1, central(4) ? 3 : central(3) ? 2 : 1};
+  }
+  if (raw(3) || raw(4) || central(3) || central(4)) return {4, 3};
+  return {raw(2) ? 2 : 1, raw(2) || central(2) ? 1 : 0};
+}
+
+/// Variable j's averages of (x - m)^2 to (x - m)^4, from those of x to x^4: m, a2, a3 and a4. Orders not kept are 0.
+template <class T>
+std::array<T, 3> centralFromRaw(const State<T>& state, std::int64_t j) {
+  auto average = [&](int k) { return state.average[k] != nullptr ? state.average[k][j] : T(0); };
+  const T m = average(0), a2 = average(1), a3 = average(2), a4 = average(3), square = m * m;
+  return {std::fma(-m, m, a2), std::fma(-m, std::fma(T(-2), square, 3 * a2), a3),
+          std::fma(square, std::fma(T(-3), square, 6 * a2), std::fma(m, -4 * a3, a4))};
+}
+
+/// The highest central order, counted from 0, that the kernels must get right; -1 for none.
+int highestCentral(const Request& request) {
+  int highest = -1;
+  for (int k = 0; k < 3; ++k)
+    if (request.wants(CentralMoment + k) || request.wants(CentralSum + k)) highest = k;
+  return highest;
+}
+
+template <class T>
+class Computation {
+ public:
+  Computation(SSTask& task, const Request& request) : task(task), request(request), keep(ordersToKeep(request)) {}
+  int run(const ThreadingServices& services);
+
+ private:
+  using Algebra = LinearAlgebra<T>;
+
+  void plan(std::int64_t maxThreads);
+  bool allocate();
+  bool allocateSavedMeans();
+  int load();
+  void loadMatrix();
+  void work(std::int64_t thread);
+  void add(State<T>& state, T* weighted, std::int64_t first, std::int64_t end);
+  void addProducts(State<T>& state, T* weighted, std::int64_t first, std::int64_t end);
+  void shift(State<T>& state, T weight, const T* centre);
+  void merge(State<T>& to, const State<T>& from);
+  void clear(State<T>& state);
+  void finishMatrices();
+  void finishVariables();
+
+  T* array(int which) const { return fieldOf(task, which); }
+  SymmetricMatrix<T> matrix(int which) const {
+    const IntegerArray storage = which == Covariance    ? task.covarianceStorage
+                                 : which == Correlation ? task.correlationStorage
+                                                        : task.crossProductStorage;
+    return {array(which), p, task.integer(storage)};
+  }
+
+  SSTask& task;
+  const Request request;
+  const bool twoPass = request.twoPass && !request.fromSums;  // the means are given
+  const Orders keep;
+  const std::int64_t p = request.p, n = request.n;
+  Observations<T> data{};
+  std::int64_t threads = 1;
+  std::int64_t block = 0;      // observations whose products go into the matrix at a time; 0: the kernel sees to them
+  bool productsAtEnd = false;  // those of all observations go into the matrix together
+  bool longData = false;       // each thread has a second state to fill and merge
+
+  Memory<State<T>> states;  // the threads', then their second ones
+  Memory<T> vectors, matrices, weighted;
+  SavedMeans* saved = nullptr;  // the task's; two-pass calls only
+};
+
+template <class T>
+void Computation<T>::plan(std::int64_t maxThreads) {
+  const T* accumulated = task.accumulatedWeights;
+  data = {.x = task.observations,
+          .weights = task.weights,
+          .n = n,
+          .p = p,
+          .rows = p == 1 || (task.integer(task.observationStorage) & SSStorageRows) != 0};
+  longData = n > longestSum<T> || (accumulated != nullptr && longestSum<T> < std::numeric_limits<std::int64_t>::max());
+
+  const __int128 steps = static_cast<__int128>(request.wantsMatrix() ? p : 1) * p * n;
+  threads = std::min<__int128>({maxThreads, steps >> 13, n >> 4});
+  threads = std::max<std::int64_t>(threads, 1);
+  if (!request.wantsMatrix() || !(request.fast || twoPass)) return;
+
+  const std::int64_t bytes = p * sizeof(T) * (data.weights != nullptr ? 2 : 1);
+  block = std::min(std::max(cacheBytes / bytes, leastBlock), std::max<std::int64_t>(n / threads, 1));
+  productsAtEnd = threads > 1 && data.weights == nullptr && block < p;
+  if (productsAtEnd) block = 0;
+}
+
+template <class T>
+bool Computation<T>::allocate() {
+  const std::int64_t count = threads * (longData ? 2 : 1), orders = keep.averages + keep.centrals;
+  const std::int64_t products = !request.wantsMatrix() ? 0 : productsAtEnd ? 1 : count;
+  constexpr std::int64_t line = blockAlignment / sizeof(T);  // threads don't write to each other's cache lines
+  const std::int64_t length = (p + line - 1) / line * line, square = (p * p + line - 1) / line * line;
+  if (!states.allocate(count) || !vectors.allocate(count * orders * length) || !matrices.allocate(products * square))
+    return false;
+  if (data.weights != nullptr && !weighted.allocate(threads * block * p)) return false;
+  if (twoPass && !allocateSavedMeans()) return false;
+
+  T* vector = vectors;
+  for (std::int64_t i = 0; i < count; ++i) {
+    State<T>& state = states[i] = {};
+    for (int k = 0; k < keep.averages; ++k, vector += length) state.average[k] = vector;
+    for (int k = 0; k < keep.centrals; ++k, vector += length) state.central[k] = vector;
+    if (twoPass) state.average[0] = task.mean;
+    if (i < products) state.products = matrices + i * square;
+  }
+  return true;
+}
+
+template <class T>
+bool Computation<T>::allocateSavedMeans() {
+  saved = static_cast<SavedMeans*>(task.basicWorkBuffer);
+  if (saved != nullptr && saved->variables == p && saved->valueBytes == sizeof(T)) return true;
+  saved = static_cast<SavedMeans*>(ozt_serv_allocate(sizeof(SavedMeans) + p * sizeof(T), blockAlignment));
+  if (saved == nullptr) return false;
+  *saved = {.variables = p, .valueBytes = sizeof(T)};
+  std::copy_n(array(Mean), p, saved->template values<T>());
+  ozt_serv_deallocate(task.basicWorkBuffer);
+  task.basicWorkBuffer = saved;
+  return true;
+}
+
+template <class T>
+void Computation<T>::clear(State<T>& state) {
+  state.weight = state.squares = 0;
+  for (int k = twoPass ? 1 : 0; k < keep.averages; ++k) std::fill_n(state.average[k], p, T(0));
+  for (int k = 0; k < keep.centrals; ++k) std::fill_n(state.central[k], p, T(0));
+  if (state.products != nullptr) std::fill_n(state.products, p * p, T(0));
+}
+
+/// products += weight * centre * centre'. The lower triangle by rows is the upper one by columns.
+template <class T>
+void Computation<T>::shift(State<T>& state, T weight, const T* centre) {
+  Algebra::syr('u', p, weight, centre, 1, state.products, p);
+}
+
+template <class T>
+void Computation<T>::addProducts(State<T>& state, T* weighted, std::int64_t first, std::int64_t end) {
+  const std::int64_t count = end - first, stride = data.rows ? n : p;
+  const T* x = data.x + (data.rows ? first : first * p);
+  if (data.weights == nullptr) {
+    Algebra::syrk('u', data.rows ? 't' : 'n', p, count, 1, x, stride, 1, state.products, p);
+    return;
+  }
+  for (std::int64_t i = 0; i < count; ++i)
+    for (std::int64_t j = 0; j < p; ++j)
+      weighted[i * p + j] = data.weights[first + i] * (data.rows ? x[j * n + i] : x[i * p + j]);
+  Algebra::gemm('n', data.rows ? 'n' : 't', p, p, count, 1, weighted, p, x, stride, 1, state.products, p);
+}
+
+template <class T>
+void Computation<T>::add(State<T>& state, T* weighted, std::int64_t first, std::int64_t end) {
+  if (!request.fast && !twoPass) return onePass(keep, request.wantsMatrix(), data, first, end, state);
+  if (block == 0) return powers(keep, data, first, end, state);
+  // Products about zero, while each block of observations is in the cache.
+  shift(state, state.weight, state.average[0]);
+  for (std::int64_t next; first < end; first = next) {
+    next = std::min(first + block, end);
+    powers(keep, data, first, next, state);
+    addProducts(state, weighted, first, next);
+  }
+  shift(state, -state.weight, state.average[0]);
+}
+
+template <class T>
+void Computation<T>::work(std::int64_t thread) {
+  State<T>& state = states[thread];
+  T* scaled = weighted + thread * block * p;
+  const std::int64_t length = n / threads, end = thread + 1 < threads ? (thread + 1) * length : n;
+  if (thread > 0) clear(state);
+  for (std::int64_t first = thread * length, next; first < end; first = next) {
+    next = first + std::min(end - first, longestSum<T>);
+    // Unequal weights count for fewer observations than there are.
+    const T known = state.weight > 0 ? state.weight * (state.weight / state.squares) : T(0);
+    if (!longData || known + (next - first) <= longestSum<T>) {
+      add(state, scaled, first, next);
+    } else {
+      State<T>& second = states[threads + thread];
+      clear(second);
+      add(second, scaled, first, next);
+      merge(state, second);
+    }
+  }
+}
+
+/// Adds what another state knows, as if its observations had come behind.
+template <class T>
+void Computation<T>::merge(State<T>& to, const State<T>& from) {
+  if (from.weight == 0) return;
+  const T sum = to.weight + from.weight, inverse = 1 / sum, a = to.weight * inverse, b = from.weight * inverse;
+  const T both = to.weight * b;
+  const T *means = to.average[0], *others = from.average[0];
+  if (from.products != nullptr)
+    for (std::int64_t i = 0; i < p; ++i) {
+      const T factor = both * (others[i] - means[i]);
+      for (std::int64_t j = 0; j <= i; ++j) {
+        T& product = to.products[i * p + j];
+        product = std::fma(factor, others[j] - means[j], product + from.products[i * p + j]);
+      }
+    }
+  const auto& [sum2, sum3, sum4] = to.central;
+  for (std::int64_t j = 0; j < p && keep.centrals > 0; ++j) {
+    const T d = others[j] - means[j], square = d * d, other2 = from.central[0][j];
+    if (keep.centrals > 2) {
+      const T second = 6 * (a * a * other2 + b * b * sum2[j]), third = 4 * (a * from.central[2 - 1][j] - b * sum3[j]);
+      sum4[j] += from.central[2][j] + square * (both * (a * a - a * b + b * b) * square + second) + d * third;
+    }
+    if (keep.centrals > 1)
+      sum3[j] += from.central[1][j] + d * (both * (a - b) * square + 3 * (a * other2 - b * sum2[j]));
+    sum2[j] = std::fma(square, both, sum2[j] + other2);
+  }
+  for (int k = twoPass ? 1 : 0; k < keep.averages; ++k)
+    for (std::int64_t j = 0; j < p; ++j)
+      to.average[k][j] = std::fma(from.weight, from.average[k][j], to.weight * to.average[k][j]) * inverse;
+  to.weight = sum;
+  to.squares += from.squares;
+}
+
+/// What earlier calls, or the caller, left in the task.
+template <class T>
+int Computation<T>::load() {
+  State<T>& state = states[0];
+  clear(state);
+  if (const T* accumulated = task.accumulatedWeights; accumulated != nullptr) {
+    state.weight = accumulated[0];
+    state.squares = accumulated[1];
+  } else if (request.fromSums) {
+    state.weight = state.squares = static_cast<T>(n);
+  }
+  if (!request.fromSums && !(state.weight > 0)) {
+    state.weight = state.squares = 0;
+    return 0;
+  }
+
+  const T weight = state.weight, inverse = 1 / weight;
+  for (int k = twoPass ? 1 : 0; k < keep.averages; ++k)
+    if (request.wants(Sum + k))
+      for (std::int64_t j = 0; j < p; ++j) state.average[k][j] = array(Sum + k)[j] * inverse;
+    else if (request.wants(Mean + k))
+      std::copy_n(array(Mean + k), p, state.average[k]);
+
+  const T factors[] = {std::fma(weight, weight, -state.squares) * inverse, weight, weight};
+  for (int k = 0; k < keep.centrals; ++k)
+    if (request.wants(CentralSum + k)) {
+      std::copy_n(array(CentralSum + k), p, state.central[k]);
+    } else if (request.wants(CentralMoment + k)) {
+      for (std::int64_t j = 0; j < p; ++j) state.central[k][j] = array(CentralMoment + k)[j] * factors[k];
+    } else if (!request.fromSums && !twoPass && highestCentral(request) > k) {
+      // The higher orders build on this one, which nobody asked for.
+      for (int order = 0; order <= k + 1; ++order)
+        if (!request.wants(Mean + order) && !request.wants(Sum + order)) return missing(CentralSum + k);
+      for (std::int64_t j = 0; j < p; ++j) state.central[k][j] = centralFromRaw(state, j)[k] * weight;
+    }
+  if (request.wantsMatrix()) loadMatrix();
+  return 0;
+}
+
+template <class T>
+void Computation<T>::loadMatrix() {
+  State<T>& state = states[0];
+  const T weight = state.weight, factor = weight - state.squares / weight;
+  const int source = request.wants(CrossProduct) ? CrossProduct : request.wants(Covariance) ? Covariance : Correlation;
+  const SymmetricMatrix<T> from = matrix(source);
+  for (std::int64_t i = 0; i < p; ++i)
+    for (std::int64_t j = 0; j <= i; ++j) {
+      T& product = state.products[i * p + j];
+      product = from.get(i, j);
+      if (source != CrossProduct) product *= factor;
+      // The correlation's diagonal holds the variances.
+      if (source == Correlation && i != j)
+        product = static_cast<T>(std::sqrt(static_cast<double>(from.get(i, i) * from.get(j, j))) * product);
+    }
+  if (saved != nullptr) {
+    shift(state, weight, saved->template values<T>());
+    shift(state, -weight, state.average[0]);
+  }
+}
+
+template <class T>
+void Computation<T>::finishMatrices() {
+  const State<T>& state = states[0];
+  const T weight = state.weight, factor = weight > 0 ? 1 / (weight - state.squares / weight) : T(1);
+  for (int which : {Correlation, Covariance, CrossProduct}) {
+    if (!request.wants(which)) continue;
+    SymmetricMatrix<T> to = matrix(which);
+    for (std::int64_t i = 0; i < p; ++i) {
+      if (!task.selects(i)) continue;
+      const T* row = state.products + i * p;
+      for (std::int64_t j = 0; j <= i; ++j) {
+        if (!task.selects(j)) continue;
+        if (which == Correlation && i != j)
+          to.set(i, j, static_cast<T>(row[j] / std::sqrt(static_cast<double>(row[i] * state.products[j * p + j]))));
+        else
+          to.set(i, j, which == CrossProduct ? row[j] : row[j] * factor);
+      }
+    }
+  }
+}
+
+template <class T>
+void Computation<T>::finishVariables() {
+  const State<T>& state = states[0];
+  const T weight = state.weight, square = weight * weight, inverse = 1 / weight;
+  const T unbiased = 1 / std::fma(weight, weight, -state.squares);
+
+  // The given means and sums stay as they are.
+  T* out[arrayCount] = {};
+  for (int which = 0; which < arrayCount; ++which)
+    if (request.wants(which) && !(request.twoPass && which == Mean) && !(request.fromSums && which >= Sum))
+      out[which] = array(which);
+  std::int64_t j = 0;
+  auto put = [&](int which, T value) {
+    if (out[which] != nullptr) out[which][j] = value;
+  };
+
+  for (; j < p; ++j) {
+    if (!task.selects(j)) continue;
+    for (int k = 0; k < keep.averages; ++k) {
+      put(Mean + k, state.average[k][j]);
+      put(Sum + k, state.average[k][j] * weight);
+    }
+    std::array<T, 3> moment{};
+    if (request.fast) {
+      moment = centralFromRaw(state, j);
+      for (int k = 0; k < 3; ++k) put(CentralSum + k, moment[k] * weight);
+      moment[0] *= square * (1 / (square - state.squares));
+    } else {
+      for (int k = 0; k < keep.centrals; ++k) {
+        put(CentralSum + k, state.central[k][j]);
+        moment[k] = state.central[k][j] * (k == 0 ? weight * unbiased : inverse);
+      }
+    }
+    const auto [variance, third, fourth] = moment;
+    for (int k = 0; k < 3; ++k) put(CentralMoment + k, moment[k]);
+    put(Kurtosis, fourth / (variance * variance) - 3);
+    put(Skewness, static_cast<T>(third / std::sqrt(static_cast<double>(variance * variance * variance))));
+    put(Variation, static_cast<T>(std::sqrt(static_cast<double>(variance)) / state.average[0][j]));
+  }
+}
+
+template <class T>
+int Computation<T>::run(const ThreadingServices& services) {
+  if (!request.fromSums) plan(services.maxThreads());
+  if (!allocate()) return SSStatusNoMemory;
+  if (const int status = load(); status != 0) return status;
+  State<T>& state = states[0];
+  if (!request.fromSums) {
+    if (productsAtEnd) shift(state, state.weight, state.average[0]);
+    services.team(threads, this, [](std::int64_t thread, std::int64_t, std::int64_t, void* context) {
+      static_cast<Computation*>(context)->work(thread);
+    });
+    for (std::int64_t thread = 1; thread < threads; ++thread) merge(state, states[thread]);
+    if (productsAtEnd) {
+      addProducts(state, nullptr, 0, n);
+      shift(state, -state.weight, state.average[0]);
+    }
+    if (T* accumulated = task.accumulatedWeights; accumulated != nullptr) {
+      accumulated[0] = state.weight;
+      accumulated[1] = state.squares;
+    }
+  }
+  if (request.wantsMatrix()) finishMatrices();
+  finishVariables();
+  if (saved != nullptr) std::copy_n(state.average[0], p, saved->template values<T>());
+  return 0;
+}
+
+template <class T>
+int compute(SSTask* task, std::uint64_t estimates, std::uint64_t method, const ThreadingServices* services) {
+  // The double-precision entry takes the sums also where a method is named beside them.
+  Request request;
+  if (const int status = readRequest(*task, estimates, method, std::is_same_v<T, double>, request); status != 0)
+    return status;
+  return Computation<T>(*task, request).run(*services);
+}
+}  // namespace
+}  // namespace ss::basic
+
+int _gakdSSBasic(SSTask* task, std::uint64_t estimates, std::uint64_t method, const ThreadingServices* services) {
+  return ss::basic::compute<double>(task, estimates, method, services);
+}
+
+int _gaksSSBasic(SSTask* task, std::uint64_t estimates, std::uint64_t method, const ThreadingServices* services) {
+  return ss::basic::compute<float>(task, estimates, method, services);
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+
+/// The storage word of a symmetric matrix; only these two bits count.
+enum SSMatrixStorage { SSMatrixFull = 0, SSMatrixLowerPacked = 1, SSMatrixUpperPacked = 2 };
+
+namespace ss {
+
+/// A caller's symmetric p by p matrix: whole, or one triangle packed row by row.
+template <class T>
+struct SymmetricMatrix {
+  T* elements;
+  std::int64_t p;
+  std::int64_t storage;
+
+  /// Where element (i, j), j <= i, lies.
+  std::int64_t index(std::int64_t i, std::int64_t j) const {
+    if ((storage & SSMatrixUpperPacked) != 0) return j * p - j * (j - 1) / 2 + (i - j);
+    return (storage & SSMatrixLowerPacked) != 0 ? i * (i + 1) / 2 + j : i * p + j;
+  }
+  T get(std::int64_t i, std::int64_t j) const { return elements[index(i, j)]; }
+  void set(std::int64_t i, std::int64_t j, T value) {
+    elements[index(i, j)] = value;
+    if ((storage & 3) == SSMatrixFull) elements[j * p + i] = value;
+  }
+};
+
+}  // namespace ss
