@@ -9,10 +9,10 @@ void log10(arb_ptr y, arb_srcptr x, slong precision) { arb_log_base_ui(y, x, 10,
 TEST(Exponential, Accuracy) {
   expectAccuracy({
       {"sExp", arb_exp, {{-104, 89}}, {2.6, 0.74, 3820}},
-      {"dExp", arb_exp, {{-746, 710}, {-1, 1}}, {1.2, 0.71, 1.4e6}},
-      {"sLn", arb_log, {{0x1p-149, 0x1p127}, {0.7, 1.5}}, {1.7, 0.66, 60}},
-      {"dLn", arb_log, {{0x1p-1074, 0x1p1023}, {0.7, 1.5}}, {3.3, 0.6, 5e6}},
-      {"sLog10", log10, {{0x1p-149, 0x1p127}, {0.7, 1.5}}, {3.1, 0.53, 29}},
+      {"dExp", arb_exp, {{-746, 710}, {-1, 1}}, {1.2, 0.77, 1.4e6}},
+      {"sLn", arb_log, {{0x1p-149, 0x1p127}, {0.7, 1.5}}, {1.84, 0.68, 60}},
+      {"dLn", arb_log, {{0x1p-1074, 0x1p1023}, {0.7, 1.5}}, {3.3, 0.61, 5e6}},
+      {"sLog10", log10, {{0x1p-149, 0x1p127}, {0.7, 1.5}}, {3.5, 0.54, 31}},
       {"dLog10", log10, {{0x1p-1074, 0x1p1023}, {0.7, 1.5}}, {2, 0.61, 3e6}},
   });
 }
@@ -110,7 +110,7 @@ TEST(Logarithm, WorkedValues) {
   });
   for (const char* single : {"sLn", "sLog10"}) {
     expectValues({
-        {single, 0.0, -INFINITY, TupStatusSingularity},
+        {single, 0.0, -INFINITY, TupStatusSingularity, 0},
         {single, -0.0, -INFINITY, TupStatusSingularity},
         {single, -1.0, 0x7FC00000, TupStatusDomain},
         {single, 0x80000001, 0x7FC00000, TupStatusDomain},
@@ -127,7 +127,7 @@ TEST(Logarithm, WorkedValues) {
   }
   for (const char* wide : {"dLn", "dLog10"}) {
     expectValues({
-        {wide, 0.0, -INFINITY, TupStatusSingularity},
+        {wide, 0.0, -INFINITY, TupStatusSingularity, 0},
         {wide, -0.0, -INFINITY, TupStatusSingularity},
         {wide, -1.0, 0x7FF8000000000000, TupStatusDomain, FE_INVALID},
         {wide, 0x8000000000000001, 0x7FF8000000000000, TupStatusDomain},

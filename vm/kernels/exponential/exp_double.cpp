@@ -1,5 +1,6 @@
 // e^x, double precision. x = k ln 2 + r with k a multiple of 1/8 and 0 <= r < ln2 / 8. 2^k comes from a table of eight
 // values in a register and the scale instruction, e^r - 1 from a polynomial of degree 7, for EP of degree 4.
+// Worst errors found: HA 0.757 ulp at -0x1.4900c6c2223f5p-22, LA 1.119 at -0x1.e8f2158a72d6ap-1, EP 2^-32.6.
 #include "exp2.inc"
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/exponential.hpp"

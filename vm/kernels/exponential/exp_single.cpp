@@ -1,5 +1,6 @@
 // e^x, single precision. x = k ln 2 + r with k a multiple of 1/16 and 0 <= r < ln2 / 16. 2^k comes from a table of
 // sixteen values in a register and the scale instruction, e^r - 1 from r + r^2 (c0 + c1 r), for EP from a line.
+// Worst errors over all floats: HA 0.731 ulp at -0x1.0bed02p-13, LA 2.60 at 0x1.61b5c2p+6, EP 2^-12.1.
 #include "exp2.inc"
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/exponential.hpp"

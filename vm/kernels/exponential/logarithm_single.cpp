@@ -4,6 +4,10 @@
 // comes from registers.
 // HA: x = 2^e m with m in [1/2, 1). c is close to 1/m and has few bits, so that r = mc - 1 is exact and small;
 // log x = e log 2 + log (2/c) + log(1 + r), the first two in two parts whose upper ones add up without rounding.
+//
+// Worst errors over all floats (EP: of the result):
+//   ln      HA 0.671 ulp at 0x1.f810ap-1,  LA 1.84 at 0x1.9013fap-1, EP 2^-18.1
+//   log10   HA 0.533 ulp at 0x1.f8201ap-1, LA 3.50 at 0x1.7ff874p-1, EP 2^-19.1
 #include "logarithm.inc"
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/logarithm.hpp"
