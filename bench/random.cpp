@@ -16,6 +16,10 @@ const struct {
   const char* name;
   int identifier;
 } generators[] = {
+    {"MCG31M1", rng::id::MCG31M1},
+    {"MCG59", rng::id::MCG59},
+    {"MRG32K3A", rng::id::MRG32K3A},
+    {"WH", rng::id::WH},
     {"R250", rng::id::R250},
     {"MT19937", rng::id::MT19937},
     {"MT2203", rng::id::MT2203},

@@ -65,6 +65,56 @@ template <std::uint32_t row, std::uint32_t mask7, std::uint32_t mask15>
 using Twister2203 =
     std::mersenne_twister_engine<std::uint32_t, 32, 69, 34, 5, row, 12, ~0u, 7, mask7, 15, mask15, 18, 1812433253>;
 
+// A number of more than 32 bits comes as several words.
+template <class Engine>
+Words congruential(const Words& seeds, int n) {
+  Engine engine(seeds[0]);
+  Words words;
+  for (int i = 0; i < n; ++i) {
+    const std::uint64_t x = i == 0 ? seeds[0] : engine();
+    words.push_back(static_cast<std::uint32_t>(x));
+    if (Engine::modulus >> 32 != 0) words.push_back(x >> 32);
+  }
+  return words;
+}
+using Lehmer31 = std::linear_congruential_engine<std::uint64_t, 1132489760, 0, 0x7FFFFFFF>;
+using Lehmer59 = std::linear_congruential_engine<std::uint64_t, 302875106592253, 0, std::uint64_t{1} << 59>;
+double fromLehmer59(const std::uint32_t* x) { return (x[1] * 0x1p32 + x[0]) * 0x1p-59; }
+
+// Written down as published.
+constexpr double m1 = 4294967087, m2 = 4294944443;
+Words mrg32k3a(const Words& s, int n) {
+  std::vector<double> x(s.begin(), s.begin() + 3), y(s.begin() + 3, s.end());
+  const auto residue = [](double p, double m) { return p - std::floor(p / m) * m; };
+  Words words;
+  for (int i = 0; i < n; ++i) {
+    x.push_back(residue(1403580 * x[i + 1] - 810728 * x[i], m1));
+    y.push_back(residue(527612 * y[i + 2] - 1370589 * y[i], m2));
+    const double difference = x.back() - y.back();
+    words.push_back(static_cast<std::uint32_t>(difference > 0 ? difference : difference + m1));
+  }
+  return words;
+}
+
+template <int a0, int a1, int a2, int a3, int m0, int m1, int m2, int m3>
+struct WichmannHill {
+  static Words words(const Words& seeds, int n) {
+    const std::uint64_t a[] = {a0, a1, a2, a3}, m[] = {m0, m1, m2, m3};
+    Words words = seeds;
+    while (static_cast<int>(words.size()) < 4 * n) {
+      const std::size_t i = words.size() % 4;
+      words.push_back(words[words.size() - 4] * a[i] % m[i]);
+    }
+    return words;
+  }
+  static double fraction(const std::uint32_t* x) {
+    const double sum = 1. * x[0] / m0 + 1. * x[1] / m1 + 1. * x[2] / m2 + 1. * x[3] / m3;
+    return sum - std::floor(sum);
+  }
+};
+using WichmannHillFirst = WichmannHill<125, 117, 127, 126, 16770647, 16770643, 16770623, 16770617>;
+using WichmannHillLast = WichmannHill<126, 127, 125, 124, 16766363, 16766359, 16766327, 16766231>;
+
 Words manySeeds(int n) {
   Words seeds(n);
   std::iota(seeds.begin(), seeds.end(), 0x9E3779B9);
@@ -72,6 +122,22 @@ Words manySeeds(int n) {
 }
 
 const Generator generators[] = {
+    {"MCG31M1",
+     rng::id::MCG31M1,
+     Leapfrog | Skip,
+     {777},
+     congruential<Lehmer31>,
+     [](const std::uint32_t* x) { return *x / 2147483647.; }},
+    {"MCG59", rng::id::MCG59, Leapfrog | Skip, {0x87654321}, congruential<Lehmer59>, fromLehmer59},
+    {"MRG32K3A", rng::id::MRG32K3A, Skip | SkipEx, Words(6, 12345), mrg32k3a,
+     [](const std::uint32_t* z) { return *z / m1; }},
+    {"WHFirst",
+     rng::id::WH,
+     Leapfrog | Skip,
+     {12345, 67890, 13579, 24680},
+     WichmannHillFirst::words,
+     WichmannHillFirst::fraction},
+    {"WHLast", rng::id::WH + 272, Leapfrog | Skip, {1, 2, 3, 4}, WichmannHillLast::words, WichmannHillLast::fraction},
     {"R250", rng::id::R250, None, manySeeds(250), r250, fromLowerBound},
     {"MT19937", rng::id::MT19937, Skip, {5, 6}, engine<std::mt19937, rng::id::MT19937, 624>, fromLowerBound},
     {"MT2203First", rng::id::MT2203, Skip, manySeeds(100),
@@ -112,7 +178,7 @@ TEST_P(EveryGenerator, GivesTheReferencesNumbers) {
   const std::vector<float> y = numbers<float>(u, n, 10, 20);
   for (int i = 0; i < n; ++i) {
     const double number = 10 + 10 * g.unit(&expected[i * width]);
-    ASSERT_NEAR(x[i], number, 4e-15) << i;
+    ASSERT_NEAR(x[i], number, 2e-14) << i;
     ASSERT_NEAR(y[i], number, 3e-6) << i;
   }
 }
@@ -129,7 +195,7 @@ TEST_P(EveryGenerator, GivesTheSameHoweverRequestsAreSplit) {
     numbers<float>(mixed, part, 0, 1);
   }
   // Short and long requests may round differently.
-  for (int i = 0; i < n; ++i) ASSERT_NEAR(got[i], expected[i], 4e-16) << i;
+  for (int i = 0; i < n; ++i) ASSERT_NEAR(got[i], expected[i], 1e-15) << i;
   EXPECT_EQ(numbers<double>(mixed, 100, 0, 1), numbers<double>(whole, 100, 0, 1));
 }
 

@@ -58,6 +58,7 @@ struct Vec;
     friend M operator==(Vec a, Vec b) { return _mm512_cmpeq_epu##W##_mask(a.v, b.v); }                             \
     friend M operator>=(Vec a, Vec b) { return _mm512_cmpge_epu##W##_mask(a.v, b.v); }                             \
     friend M operator<(Vec a, Vec b) { return _mm512_cmplt_epu##W##_mask(a.v, b.v); }                              \
+    friend Vec min(Vec a, Vec b) { return _mm512_min_epu##W(a.v, b.v); }                                           \
     friend Vec select(M m, Vec yes, Vec no) { return _mm512_mask_blend_epi##W(m, no.v, yes.v); }                   \
     friend Vec lookup(Vec table, Vec index) { return _mm512_permutexvar_epi##W(index.v, table.v); }                \
     friend Vec lookup(Vec low, Vec high, Vec index) { return _mm512_permutex2var_epi##W(low.v, index.v, high.v); } \
