@@ -78,8 +78,8 @@ Vec<float> byIntervals(Vec<float> x, const float (&coefficients)[Degree][16], fl
   return fma(p, r, k * V(log2));
 }
 
-/// x = 2^e m with m in [1/2, 1); c = 1 + index / 2^Bits is close to 1/m and r = mc - 1. A c of 2 counts as 1, with k
-/// for e.
+/// c, in [1, 2], has `Bits` bits behind the point, and `index` is c - 1 in units of the last one. k is e; where c = 2,
+/// whose index is 0 as for 1, it is e - 1.
 template <int Bits>
 struct Reduced {
   Vec<float> k, r;
