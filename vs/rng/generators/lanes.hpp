@@ -47,8 +47,8 @@ struct Numbers {
     if constexpr (sizeof(T) == sizeof(double)) {
       _mm512_mask_storeu_pd(r + i, lanesOf(i, n), fma(x, scale, shift).v);
     } else {
-      const vm::Vec<float> y = fma(narrowed(x, x), scale, shift);
-      _mm256_mask_storeu_ps(r + i, lanesOf(i, n), _mm512_castps512_ps256(y.v));
+      const vm::Vec<float> y = _mm512_castps256_ps512(_mm512_cvt_roundpd_ps(x.v, vm::nearestEven));
+      _mm256_mask_storeu_ps(r + i, lanesOf(i, n), _mm512_castps512_ps256(fma(y, scale, shift).v));
     }
   }
 };
