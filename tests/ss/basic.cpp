@@ -186,4 +186,159 @@ TYPED_TEST(BasicStatistics, EveryMethodLayoutAndSplitAgreesWithTheDefinitions) {
             }
     }
 }
+
+TYPED_TEST(BasicStatistics, SumsOfATaskGiveTheSameEstimates) {
+  using T = TypeParam;
+  Sample<T> s = this->sample(4, 500, true);
+  SSTask task = s.task();
+  ASSERT_EQ(basic(&task, sums | products, SSMethodOnePass, withThreads<1>(), T()), 0);
+  for (int k = 0; k < 12; ++k) std::fill(s.results[k].begin(), s.results[k].end(), T(-1));
+  ASSERT_EQ(basic(&task, moments | shapes | matrices, SSMethodFromSumsMask, nullptr, T()), 0);
+  this->expectClose(s, reference(s), std::is_same_v<T, double> ? 1e-12 : 1e-5, "from sums");
+}
+
+// Only what is asked for is written: selected variables, requested arrays, one triangle of a packed matrix.
+TYPED_TEST(BasicStatistics, LeavesTheRestOfTheTaskAlone) {
+  using T = TypeParam;
+  const T untouched = -77;
+  const std::int64_t selected[] = {1, std::int64_t{1} << 32, 1};
+  // Where the elements of variables 0 and 2 go, and where the whole matrix has them.
+  const std::pair<SSMatrixStorage, std::vector<std::pair<int, int>>> cases[] = {
+      {SSMatrixFull, {{0, 0}, {2, 2}, {6, 6}, {8, 8}}},
+      {SSMatrixLowerPacked, {{0, 0}, {3, 2}, {5, 8}}},
+      {SSMatrixUpperPacked, {{0, 0}, {2, 2}, {5, 8}}}};
+  for (const auto& [storage, elements] : cases) {
+    Sample<T> s = this->sample(3, 100, false);
+    s.matrixStorage = storage;
+    SSTask task = s.task();
+    task.variableIndices = {selected};
+    ASSERT_EQ(basic(&task, SSEstimateCovariance | SSEstimateKurtosis, SSMethodOnePass, withThreads<1>(), T()), 0);
+    const auto expected = reference(s);
+    for (int k : {5, 8, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19})
+      EXPECT_EQ(s.results[k], std::vector<T>(9, untouched)) << k;
+    EXPECT_EQ(s.results[0][1], untouched);
+    EXPECT_NEAR(s.results[9][2], expected[9][2], 1e-3);
+    for (const auto& [position, element] : elements) {
+      EXPECT_NEAR(s.results[7][position], expected[7][element], 1e-4);
+      s.results[7][position] = untouched;
+    }
+    EXPECT_EQ(s.results[7], std::vector<T>(9, untouched));
+  }
+}
+
+TEST(BasicStatisticsOfHardData, OnePassReachesTheCertifiedValues) {
+  struct {
+    double first, low, high, deviation, digits;
+    int pairs;
+  } const sets[] = {{10000001, 10000003, 10000002, 1, 15, 1},
+                    {1.2, 1.1, 1.3, 0.1, 13, 500},
+                    {1000000.2, 1000000.1, 1000000.3, 0.1, 9, 500},
+                    {10000000.2, 10000000.1, 10000000.3, 0.1, 8, 500}};
+  for (const auto& set : sets)
+    for (const std::uint64_t method : {SSMethodOnePass, SSMethodTwoPass}) {
+      Sample<double> s(1, 1 + 2 * set.pairs);
+      s.x[0] = set.first;
+      for (int i = 0; i < set.pairs; ++i) s.x[1 + 2 * i] = set.low, s.x[2 + 2 * i] = set.high;
+      const double mean = set.pairs > 1 ? set.first : 10000002;
+      s.results[0][0] = mean;
+      SSTask task = s.task();
+      ASSERT_EQ(_gakdSSBasic(&task, SSEstimateCentralMoment2, method, withThreads<4>()), 0);
+      ozt_serv_deallocate(task.basicWorkBuffer);
+      EXPECT_NEAR(s.results[0][0], mean, mean * 1e-14);
+      EXPECT_NEAR(std::sqrt(s.results[4][0]) / set.deviation, 1, std::pow(10, -set.digits)) << set.first;
+    }
+}
+
+// A single-precision sum of equal terms stops growing at 2^24 of them.
+TEST(BasicStatisticsOfLongData, SinglePrecisionKeepsCounting) {
+  const std::int64_t n = 20'000'000;
+  Sample<float> s(1, n);
+  std::uint32_t state = 1;
+  double sum = 0;
+  for (float& x : s.x) sum += x = static_cast<float>((state = state * 1664525 + 1013904223) >> 8) * 0x1p-24f;
+  for (const std::uint64_t method : {SSMethodFast, SSMethodOnePass}) {
+    s.accumulated[0] = 0;
+    s.n = n;
+    SSTask task = s.task();
+    ASSERT_EQ(_gaksSSBasic(&task, SSEstimateCentralMoment2, method, withThreads<1>()), 0);
+    EXPECT_NEAR(s.results[0][0], sum / n, 1e-4);
+    EXPECT_NEAR(s.results[4][0], 1 / 12., 1e-4);
+    s.n = 1000;
+    ASSERT_EQ(_gaksSSBasic(&task, SSEstimateCentralMoment2, method, withThreads<1>()), 0);
+    EXPECT_EQ(s.accumulated[0], n + 1000);
+  }
+}
+
+TEST(BasicStatisticsGoneOnWith, RebuildsLowerSumsThatNobodyAskedFor) {
+  Sample<double> s(1, 4), whole(1, 8);
+  for (int i = 0; i < 8; ++i) whole.x[i] = i * i % 5 + i;
+  SSTask task = s.task(), wholeTask = whole.task();
+  for (const std::uint64_t estimate : {SSEstimateCentralMoment4, SSEstimateKurtosis, SSEstimateCentralSum4}) {
+    s.accumulated[0] = s.accumulated[1] = 0;
+    for (int k : {4, 5, 16, 17}) s.results[k][0] = NAN;  // registered, but not asked for
+    for (int call = 0; call < 2; ++call) {
+      task.observations = {whole.x.data() + 4 * call};
+      const int status = _gakdSSBasic(&task, estimate, SSMethodOnePass, withThreads<1>());
+      EXPECT_EQ(status, call == 1 && estimate == SSEstimateCentralSum4 ? SSStatusNoCentralSum2 : 0);
+    }
+    whole.accumulated[0] = 0;
+    _gakdSSBasic(&wholeTask, estimate, SSMethodOnePass, withThreads<1>());
+    if (estimate != SSEstimateCentralSum4) {
+      EXPECT_NEAR(s.results[6][0], whole.results[6][0], 1e-10);
+    }
+  }
+}
+
+TEST(BasicStatisticsCall, IsRefusedWithTheFirstFault) {
+  Sample<double> s(2, 10);
+  const std::int64_t zero = 0, odd = 0x40000;
+  const struct {
+    int status;
+    std::uint64_t estimates, method;
+    void (*spoil)(SSTask&, const std::int64_t&, const std::int64_t&);
+  } cases[] = {
+      {-4029, 1, 3, [](SSTask&, auto&, auto&) {}},
+      {-4029, 1, 0, [](SSTask&, auto&, auto&) {}},
+      {-4029, SSEstimateSum, 0x200, [](SSTask&, auto&, auto&) {}},
+      {-4006, SSEstimateCentralMoment2, 2, [](SSTask& t, auto&, auto&) { t.mean = t.centralMoment2 = {}; }},
+      {-4006, SSEstimateSum, 0x100, [](SSTask& t, auto&, auto&) { t.mean = {}; }},
+      {-4018, SSEstimateCovariance | SSEstimateCorrelation, 1,
+       [](SSTask& t, auto&, auto&) { t.covariance = t.correlation = {}; }},
+      {-4081, SSEstimateCovariance, 0x400, [](SSTask& t, auto&, auto&) { t.crossProduct = {}; }},
+      {-4078, SSEstimateVariation, 0x400, [](SSTask& t, auto&, auto&) { t.centralSum2 = {}; }},
+      {-4002, 1, 1, [](SSTask& t, auto& zero, auto&) { t.observationCount = {&zero}; }},
+      {-4032, 1, 1, [](SSTask& t, auto&, auto&) { t.observations = {}; }},
+      {-4044, 1, 1, [](SSTask& t, auto&, auto&) { t.observationStorage = {}; }},
+      {-4003, 1, 1, [](SSTask& t, auto&, auto& odd) { t.observationStorage = {&odd}; }},
+      {-4044, SSEstimateCovariance, 1, [](SSTask& t, auto&, auto&) { t.covarianceStorage = {}; }},
+      {-4001, 1, 1, [](SSTask& t, auto& zero, auto&) { t.dimension = {&zero}; }},
+      {-4020, 1, 0x200, [](SSTask& t, auto&, auto&) { t.accumulatedWeights = {}, t.weights = t.observations; }},
+  };
+  for (const auto& c : cases) {
+    SSTask task = s.task();
+    c.spoil(task, zero, odd);
+    EXPECT_EQ(_gakdSSBasic(&task, c.estimates, c.method, withThreads<1>()), c.status) << &c - cases;
+    EXPECT_EQ(_gaksSSBasic(&task, c.estimates, c.method, withThreads<1>()), c.status) << &c - cases;
+  }
+}
+
+// The means that a two-pass call leaves behind are of its own dimension and precision.
+TEST(BasicStatisticsCall, TakesATaskThatHasGrown) {
+  const std::int32_t n = 30, storage = SSStorageRows, full = SSMatrixFull;
+  std::vector<double> x(40 * n), mean(40), matrix(40 * 40);
+  std::iota(x.begin(), x.end(), 0.);
+  SSTask* task = nullptr;
+  std::int32_t p = 2;
+  double accumulated[2] = {};
+  ASSERT_EQ(__gakdSSNewTask(&task, &p, &n, &storage, x.data(), nullptr, nullptr, 0), 0);
+  __gakdSSEditCovCor(task, mean.data(), matrix.data(), &full, nullptr, nullptr);
+  __gakdSSEditTask(task, SSParamAccumulatedWeights, accumulated);
+  for (p = 2; p <= 40; p += 38) {
+    for (int j = 0; j < p; ++j) mean[j] = j * n + (n - 1) / 2.;
+    accumulated[0] = 0;
+    ASSERT_EQ(_gakdSSBasic(task, SSEstimateCovariance, SSMethodTwoPass, ozt_serv_threading_services()), 0);
+    for (int i = 0; i < p * p; ++i) ASSERT_NEAR(matrix[i], n * (n + 1) / 12., 1e-7);
+  }
+  __gakSSDeleteTask(&task);
+}
 }  // namespace
