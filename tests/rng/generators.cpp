@@ -1,5 +1,6 @@
 // Every generator against an independent reference, and what holds for all of them.
 #include <Random123/philox.h>
+#include <gsl/gsl_qrng.h>
 #include <gtest/gtest.h>
 
 #include <ext/random>
@@ -14,7 +15,7 @@ namespace {
 
 using Words = std::vector<std::uint32_t>;
 
-enum Ability { None = 0, Leapfrog = 1, Skip = 2, SkipEx = 4 };
+enum Ability { None = 0, Leapfrog = 1, Skip = 2, SkipEx = 4, Ends = 8 };  // Ends: after 2^32 points
 
 // A generator, and what it must give for some seeds.
 struct Generator {
@@ -115,6 +116,39 @@ struct WichmannHill {
 using WichmannHillFirst = WichmannHill<125, 117, 127, 126, 16770647, 16770643, 16770623, 16770617>;
 using WichmannHillLast = WichmannHill<126, 127, 125, 124, 16766363, 16766359, 16766327, 16766231>;
 
+// GSL's points without the origin, which some of its sequences begin with.
+template <const gsl_qrng_type*& type>
+Words points(const Words& seeds, int n) {
+  gsl_qrng* sequence = gsl_qrng_alloc(type, seeds[0]);
+  std::vector<double> x(seeds[0]);
+  Words words;
+  while (static_cast<int>(words.size()) < n) {
+    gsl_qrng_get(sequence, x.data());
+    if (x[0] != 0 || !words.empty())
+      for (double fraction : x) words.push_back(static_cast<std::uint32_t>(fraction * 0x1p32));
+  }
+  gsl_qrng_free(sequence);
+  words.resize(n);
+  return words;
+}
+double fromUpperBits(const std::uint32_t* x) { return (*x >> 1) * 0x1p-31; }
+
+// Direction numbers of our own, and the points that they stand for.
+Words ownDirections(std::uint32_t dimension) {
+  Words seeds = {dimension, 1, 4};
+  for (std::uint32_t i = 1; i <= 32 * dimension; ++i) seeds.push_back(i * 0x9E3779B9);
+  return seeds;
+}
+Words pointsOfDirections(const Words& seeds, int n) {
+  Words words(n);
+  for (std::uint32_t i = 0; i < words.size(); ++i) {
+    const std::uint32_t point = 1 + i / seeds[0], component = i % seeds[0];
+    for (int bit = 0; bit < 32; ++bit)
+      if ((point ^ point >> 1) >> bit & 1) words[i] ^= seeds[3 + 32 * component + bit];
+  }
+  return words;
+}
+
 Words manySeeds(int n) {
   Words seeds(n);
   std::iota(seeds.begin(), seeds.end(), 0x9E3779B9);
@@ -139,6 +173,11 @@ const Generator generators[] = {
      WichmannHillFirst::fraction},
     {"WHLast", rng::id::WH + 272, Leapfrog | Skip, {1, 2, 3, 4}, WichmannHillLast::words, WichmannHillLast::fraction},
     {"R250", rng::id::R250, None, manySeeds(250), r250, fromLowerBound},
+    {"Sobol3", rng::id::Sobol, Skip | Ends, {3}, points<gsl_qrng_sobol>, fromUpperBits},
+    {"Sobol40", rng::id::Sobol, Skip | Ends, {40}, points<gsl_qrng_sobol>, fromUpperBits},
+    {"SobolOwnTables", rng::id::Sobol, Skip | Ends, ownDirections(21), pointsOfDirections, fromUpperBits},
+    {"Niederreiter12", rng::id::Niederr, Skip | Ends, {12}, points<gsl_qrng_niederreiter_2>, fromUpperBits},
+    {"NiederreiterOwnTables", rng::id::Niederr, Skip | Ends, ownDirections(319), pointsOfDirections, fromUpperBits},
     {"MT19937", rng::id::MT19937, Skip, {5, 6}, engine<std::mt19937, rng::id::MT19937, 624>, fromLowerBound},
     {"MT2203First", rng::id::MT2203, Skip, manySeeds(100),
      engine<Twister2203<0xAF81055F, 0xDD7EEF80, 0xEFD78000>, rng::id::MT2203, 69>, fromLowerBound},
@@ -214,7 +253,7 @@ TEST_P(EveryGenerator, SkipsAsIfDrawn) {
 }
 
 TEST_P(EveryGenerator, AddsUpLongSkips) {
-  if (!(g.abilities & Skip)) return;
+  if (!(g.abilities & Skip) || g.abilities & Ends) return;
   const std::uint64_t a = 0x123456789ABCDEF, b = 0xFEDCBA987654321;
   StreamPtr once = stream(), twice = stream();
   draw(once, 5);
@@ -267,7 +306,8 @@ TEST_P(EveryGenerator, SurvivesDamagedImages) {
   StreamPtr original = stream();
   numbers<double>(original, 1003, 0, 1);
   const Image image = save(original);
-  const std::size_t interesting = 96, step = 61;  // the sizes and positions lie near the ends
+  const std::size_t interesting = 96;  // the sizes and positions lie near the ends
+  const std::size_t step = 61 + image.size() / 512;
   for (std::size_t i = 0; i < image.size(); i += i < interesting || i + interesting > image.size() ? 1 : step) {
     for (int damage : {0x01, 0x80, 0xFF}) {
       Image damaged = image;

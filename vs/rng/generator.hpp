@@ -36,7 +36,8 @@
 
           template <class T> int numbers(T* r, int n, T a, T b);     // any n
 
-      and its words() may take a pointer to another type of output.
+      and its words() may take a pointer to another type of output. Without words(), numbers() gives the raw outputs
+   too, for a T of std::uint32_t.
 
       restore() is called when a stream has been loaded from an image, chunks and all. Nothing in an image can be
       trusted: it refuses with RngStatusBadFileFormat any field that later serves as an index, a count or a size and is
@@ -120,8 +121,13 @@ int rawOutput(G& g, int n, void* r, int (Base::*words)(Word*, int)) {
 
 template <class G>
 int output(Stream* stream, int n, std::uint32_t* r) {
-  if constexpr (requires { &G::words; }) return rawOutput(static_cast<G&>(*stream), n, r, &G::words);
-  return RngStatusWrongStreamKind;
+  G& g = static_cast<G&>(*stream);
+  if constexpr (requires { &G::words; })
+    return rawOutput(g, n, r, &G::words);
+  else if constexpr (requires { g.numbers(r, n, 0u, 0u); })
+    return g.numbers(r, n, 0u, 0u);
+  else
+    return RngStatusWrongStreamKind;
 }
 
 template <class G, class T>
