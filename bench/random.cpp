@@ -1,5 +1,6 @@
 // Random streams beside the C++ library's generators and Random123's. One request is for 1,024 numbers or for a
 // million.
+#include <Random123/ars.h>
 #include <Random123/philox.h>
 #include <benchmark/benchmark.h>
 
@@ -16,15 +17,11 @@ const struct {
   const char* name;
   int identifier;
 } generators[] = {
-    {"MCG31M1", rng::id::MCG31M1},
-    {"MCG59", rng::id::MCG59},
-    {"MRG32K3A", rng::id::MRG32K3A},
-    {"WH", rng::id::WH},
-    {"R250", rng::id::R250},
-    {"MT19937", rng::id::MT19937},
-    {"MT2203", rng::id::MT2203},
-    {"SFMT19937", rng::id::SFMT19937},
-    {"PHILOX4X32X10", rng::id::PHILOX4X32X10},
+    {"MCG31M1", rng::id::MCG31M1},   {"MCG59", rng::id::MCG59},
+    {"MRG32K3A", rng::id::MRG32K3A}, {"WH", rng::id::WH},
+    {"R250", rng::id::R250},         {"MT19937", rng::id::MT19937},
+    {"MT2203", rng::id::MT2203},     {"SFMT19937", rng::id::SFMT19937},
+    {"ARS5", rng::id::ARS5},         {"PHILOX4X32X10", rng::id::PHILOX4X32X10},
 };
 
 template <class Fill>
@@ -77,6 +74,7 @@ int main(int argc, char** argv) {
       });
   }
   measureEngine<std::mt19937>("std::mt19937");
+  measureRandom123<r123::ARS4x32_R<5>>("Random123 ARS4x32, 5 rounds");
   measureRandom123<r123::Philox4x32>("Random123 Philox4x32");
 
   benchmark::Initialize(&argc, argv);

@@ -1,4 +1,5 @@
 // Every generator against an independent reference, and what holds for all of them.
+#include <Random123/ars.h>
 #include <Random123/philox.h>
 #include <gsl/gsl_qrng.h>
 #include <gtest/gtest.h>
@@ -37,6 +38,16 @@ Words philox(const Words& s, int n) {
   Words words;
   for (; static_cast<int>(words.size()) < n; counter.incr())
     for (std::uint32_t word : function(counter, {{s[0], s[1]}})) words.push_back(word);
+  words.resize(n);
+  return words;
+}
+
+Words ars5(const Words& s, int n) {
+  r123::ARS4x32_R<5> function;
+  r123::ARS4x32_R<5>::ctr_type counter = {{s[4], s[5], s[6], s[7]}};
+  Words words;
+  for (; static_cast<int>(words.size()) < n; counter.incr())
+    for (std::uint32_t word : function(counter, {{s[0], s[1], s[2], s[3]}})) words.push_back(word);
   words.resize(n);
   return words;
 }
@@ -188,7 +199,8 @@ const Generator generators[] = {
      engine<Twister2203<0xE8761D4B, 0x72967680, 0xEFEB0000>, rng::id::MT2203 + 6023, 69>,
      fromLowerBound},
     {"SFMT19937", rng::id::SFMT19937, Skip, {7}, engine<__gnu_cxx::sfmt19937, rng::id::SFMT19937, 624>, fromMiddle},
-    // The counter's lower 96 bits run over on the way.
+    // The counters' lower 64 and 96 bits run over on the way.
+    {"ARS5", rng::id::ARS5, Skip | SkipEx, {1, 23, 456, 7890, 0xFFFFFE80, ~0u, 5, 6}, ars5, fromMiddle},
     {"PHILOX4X32X10", rng::id::PHILOX4X32X10, Skip | SkipEx, {12, 345, 0xFFFFFF00, ~0u, ~0u, 6}, philox, fromMiddle},
 };
 
