@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <complex>
+#include <cstring>
 
 #include "vm/frame/lanes.hpp"
 
@@ -42,63 +43,6 @@ inline Vec<double> load(const double* p, int k) {
 inline void store(float* p, int k, Vec<float> x) { _mm512_mask_storeu_ps(p, firstLanes<Vec<float>>(k), x.v); }
 inline void store(double* p, int k, Vec<double> x) { _mm512_mask_storeu_pd(p, firstLanes<Vec<double>>(k), x.v); }
 
-// Single elements moved one by one are over twice as fast as the gather and scatter instructions (0.15 and 0.23 ns an
-// element against 0.37 and 0.43), and their offsets are 64 bits wide.
-namespace detail {
-inline __m128 gather4(const float* p, long increment) {
-  __m128 x = _mm_load_ss(p);
-  x = _mm_insert_ps(x, _mm_load_ss(p + increment), 0x10);
-  x = _mm_insert_ps(x, _mm_load_ss(p + 2 * increment), 0x20);
-  return _mm_insert_ps(x, _mm_load_ss(p + 3 * increment), 0x30);
-}
-inline __m128d gather2(const double* p, long increment) { return _mm_loadh_pd(_mm_load_sd(p), p + increment); }
-inline void scatter4(float* p, long increment, __m128 x) {
-  // Through general registers, since the shuffle ports are busy with the gathers.
-  const auto low = static_cast<std::uint64_t>(_mm_cvtsi128_si64(_mm_castps_si128(x)));
-  const auto high = static_cast<std::uint64_t>(_mm_extract_epi64(_mm_castps_si128(x), 1));
-  p[0] = std::bit_cast<float>(static_cast<std::uint32_t>(low));
-  p[increment] = std::bit_cast<float>(static_cast<std::uint32_t>(low >> 32));
-  p[2 * increment] = std::bit_cast<float>(static_cast<std::uint32_t>(high));
-  p[3 * increment] = std::bit_cast<float>(static_cast<std::uint32_t>(high >> 32));
-}
-inline void scatter2(double* p, long increment, __m128d x) {
-  _mm_store_sd(p, x);
-  _mm_storeh_pd(p + increment, x);
-}
-}  // namespace detail
-
-inline Vec<float> gather(const float* p, long increment) {
-  using detail::gather4;
-  const long next = 4 * increment;
-  const __m256 low = _mm256_set_m128(gather4(p + next, increment), gather4(p, increment));
-  const __m256 high = _mm256_set_m128(gather4(p + 3 * next, increment), gather4(p + 2 * next, increment));
-  return _mm512_insertf32x8(_mm512_castps256_ps512(low), high, 1);
-}
-inline Vec<double> gather(const double* p, long increment) {
-  using detail::gather2;
-  const long next = 2 * increment;
-  const __m256d low = _mm256_set_m128d(gather2(p + next, increment), gather2(p, increment));
-  const __m256d high = _mm256_set_m128d(gather2(p + 3 * next, increment), gather2(p + 2 * next, increment));
-  return _mm512_insertf64x4(_mm512_castpd256_pd512(low), high, 1);
-}
-
-/// Stores the lanes in ascending order, so that the last one stays where they meet.
-inline void scatter(float* p, long increment, Vec<float> x) {
-  const long next = 4 * increment;
-  detail::scatter4(p, increment, _mm512_castps512_ps128(x.v));
-  detail::scatter4(p + next, increment, _mm512_extractf32x4_ps(x.v, 1));
-  detail::scatter4(p + 2 * next, increment, _mm512_extractf32x4_ps(x.v, 2));
-  detail::scatter4(p + 3 * next, increment, _mm512_extractf32x4_ps(x.v, 3));
-}
-inline void scatter(double* p, long increment, Vec<double> x) {
-  const long next = 2 * increment;
-  detail::scatter2(p, increment, _mm512_castpd512_pd128(x.v));
-  detail::scatter2(p + next, increment, _mm512_extractf64x2_pd(x.v, 1));
-  detail::scatter2(p + 2 * next, increment, _mm512_extractf64x2_pd(x.v, 2));
-  detail::scatter2(p + 3 * next, increment, _mm512_extractf64x2_pd(x.v, 3));
-}
-
-// Complex elements lie interleaved in memory and apart in a vector.
 namespace detail {
 inline Vec<float> pick(Vec<float> a, Vec<float> b, __m512i index) { return _mm512_permutex2var_ps(a.v, index, b.v); }
 inline Vec<double> pick(Vec<double> a, Vec<double> b, __m512i index) { return _mm512_permutex2var_pd(a.v, index, b.v); }
@@ -125,8 +69,15 @@ Vec<R> zip(Vec<R> a, Vec<R> b, int first) {
       a, b,
       single<R> ? _mm512_add_epi32(low, _mm512_set1_epi32(first)) : _mm512_add_epi64(low, _mm512_set1_epi64(first)));
 }
+
+// Every second element, such as the real parts of a complex array; those between them stay untouched.
+inline Vec<float> loadEven(const float* p) { return _mm512_maskz_loadu_ps(0x5555, p); }
+inline Vec<double> loadEven(const double* p) { return _mm512_maskz_loadu_pd(0x55, p); }
+inline void storeEven(float* p, Vec<float> x) { _mm512_mask_storeu_ps(p, 0x5555, x.v); }
+inline void storeEven(double* p, Vec<double> x) { _mm512_mask_storeu_pd(p, 0x55, x.v); }
 }  // namespace detail
 
+// Complex elements lie interleaved in memory and apart in a vector.
 template <class R>
 const R* parts(const std::complex<R>* z) {
   return reinterpret_cast<const R*>(z);
@@ -158,13 +109,55 @@ void store(std::complex<R>* p, int k, Vec<std::complex<R>> z) {
   store(parts(p), std::min(2 * k, lanes), detail::zip(z.re, z.im, 0));
   store(parts(p) + lanes, std::max(2 * k - lanes, 0), detail::zip(z.re, z.im, lanes / 2));
 }
-template <class R>
-Vec<std::complex<R>> gather(const std::complex<R>* p, long increment) {
-  return {gather(parts(p), 2 * increment), gather(parts(p) + 1, 2 * increment)};
+
+// Strided arrays are computed on in copies without gaps, a block of some vectors at a time. Copying elements one by one
+// is faster than the gather and scatter instructions are.
+
+/// `n` elements side by side: where they are, or copied to `to`.
+template <class T>
+[[gnu::noinline]] const T* collect(const T* from, long increment, int n, T* to) {
+  if (increment == 1) return from;
+  if (increment == 0) {
+    std::fill_n(to, n, *from);
+    return to;
+  }
+  if constexpr (std::is_floating_point_v<T>)
+    if (increment == 2) {
+      constexpr int lanes = Vec<T>::count;
+      for (int i = 0; i < n; i += lanes, from += 2 * lanes)
+        store(to + i, detail::everySecond(detail::loadEven(from), detail::loadEven(from + lanes), 0));
+      return to;
+    }
+#pragma GCC unroll 8
+  for (int i = 0; i < n; ++i) to[i] = from[i * increment];
+  return to;
 }
-template <class R>
-void scatter(std::complex<R>* p, long increment, Vec<std::complex<R>> z) {
-  scatter(parts(p), 2 * increment, z.re);
-  scatter(parts(p) + 1, 2 * increment, z.im);
+
+/// Elements that meet in one place leave the last of them there.
+template <class T>
+[[gnu::noinline]] void distribute(const T* from, int n, T* to, long increment) {
+  if constexpr (std::is_floating_point_v<T>)
+    if (increment == 2) {
+      constexpr int lanes = Vec<T>::count;
+      for (int i = 0; i < n; i += lanes, to += 2 * lanes) {
+        const Vec<T> x = load(from + i);
+        detail::storeEven(to, detail::zip(x, x, 0));
+        detail::storeEven(to + lanes, detail::zip(x, x, lanes / 2));
+      }
+      return;
+    }
+  if constexpr (sizeof(T) == 4) {
+    // In pairs through a general register, which is faster than through two vector registers.
+#pragma GCC unroll 4
+    for (int i = 0; i < n; i += 2, to += 2 * increment) {
+      std::uint64_t pair;
+      std::memcpy(&pair, from + i, sizeof pair);
+      to[0] = std::bit_cast<T>(static_cast<std::uint32_t>(pair));
+      to[increment] = std::bit_cast<T>(static_cast<std::uint32_t>(pair >> 32));
+    }
+  } else {
+#pragma GCC unroll 8
+    for (int i = 0; i < n; ++i) to[i * increment] = from[i];
+  }
 }
 }  // namespace vm

@@ -20,7 +20,8 @@
 ///   void apply(V x…, V& r1, V& r2)     the same with two results
 ///   Mask settle(V x…, V& y…, Mask)     settles some of the special lanes at once and returns those that remain
 ///   int special(x…, T& y…)             0 or the status to report; `void` when the function never reports
-///   vectors, stridedVectors            vectors in a main round, for the unit-stride and the strided form
+///   vectors                            vectors in a main round
+///   stridedVectors                     the same for strided calls: what is left behind such rounds is finished one by one
 ///   Environment                        what a call does with the floating-point control
 ///   silentSpecials                     no scalar code when the thread reports no errors: vector results stand
 /// Scalar parameters are members of the function, which EXPORT_SCALAR and its kin construct with them.
@@ -88,11 +89,28 @@ class Kernel {
 
   static void contiguous(const F& f, const Call& call) {
     typename F::Environment environment;
-    contiguousRounds(f, call, environment);
+    Part all{0, call.n, {}, {}};
+    for (int j = 0; j < arguments; ++j) all.x[j] = call.a[j].base;
+    for (int j = 0; j < results; ++j) all.y[j] = call.r[j].base;
+    compute(f, all, call, environment);
   }
   static void strided(const F& f, const Call& call) {
     typename F::Environment environment;
-    stridedRounds(f, call, environment);
+    // Whole rounds go through copies, block by block.
+    constexpr int round = stridedVectors * lanes, block = 256;
+    static_assert(block % round == 0);
+    alignas(64) Argument x[arguments][block];
+    alignas(64) Result y[results][block];
+    const int whole = std::max(call.n, 0) / round * round;
+    for (int i = 0; i < whole; i += block) {
+      Part part{i, std::min(block, whole - i), {}, {}};
+      for (int j = 0; j < arguments; ++j) part.x[j] = collect(call.a[j].at(i), call.a[j].increment, part.n, x[j]);
+      for (int j = 0; j < results; ++j) part.y[j] = call.r[j].increment == 1 ? call.r[j].at(i) : y[j];
+      compute(f, part, call, environment);
+      for (int j = 0; j < results; ++j)
+        if (call.r[j].increment != 1) distribute(y[j], part.n, call.r[j].at(i), call.r[j].increment);
+    }
+    for (int i = whole; i < call.n; i += lanes) remainder(f, call, i, std::min(call.n - i, lanes), environment);
   }
 
  private:
@@ -102,61 +120,65 @@ class Kernel {
     R y[results];
   };
 
-  enum Form { Contiguous, Tail, Strided };
+  /// Some elements of a call side by side: in the caller's arrays, or in copies of strided ones.
+  struct Part {
+    int first, n;
+    const Argument* x[arguments];
+    Result* y[results];
+  };
 
-  // The rounds are functions of their own, so that no arithmetic moves across the writes of the control register.
-  [[gnu::noinline]] static void contiguousRounds(const F f, const Call& shared, typename F::Environment& environment) {
-    const Call call = shared;
-    const int tail = rounds<Contiguous, F::vectors>(f, call, 0, environment);
-    rounds<Tail, 1>(f, call, tail, environment);
-  }
-  [[gnu::noinline]] static void stridedRounds(const F f, const Call& shared, typename F::Environment& environment) {
-    const Call call = shared;
-    int i = rounds<Strided, stridedVectors>(f, call, 0, environment);
-    for (; i < call.n; i += lanes) remainder(f, call, i, std::min(call.n - i, lanes), environment);
+  /// A function of its own, so that no arithmetic moves across the writes of the control register.
+  [[gnu::noinline]] static void compute(const F f, const Part& shared, const Call& call,
+                                        typename F::Environment& environment) {
+    const Part part = shared;  // in registers: what lies in memory would be read again after every store
+    const int tail = rounds<false, F::vectors>(f, part, shared, call, 0, environment);
+    rounds<true, 1>(f, part, shared, call, tail, environment);
   }
 
-  /// The last element at which a round can begin.
-  template <Form form, int V>
-  static int lastRound(const Call& call) {
-    return call.n - (form == Tail ? 1 : V * lanes);
+  /// The last element at which a round of V vectors can begin. In the tail not all lanes of a vector are active.
+  template <bool tail, int V>
+  static int lastRound(const Part& part) {
+    return part.n - (tail ? 1 : V * lanes);
   }
 
   /// Rounds of V vectors from element i on, as many as there are; returns the first element behind them.
-  template <Form form, int V>
-  [[gnu::always_inline]] static int rounds(const F& f, const Call& call, int i, typename F::Environment& environment) {
-    for (const int last = lastRound<form, V>(call); i <= last;)
-      if (round<form, V, false>(f, call, i, environment)) [[likely]]
+  template <bool tail, int V>
+  [[gnu::always_inline]] static int rounds(const F& f, const Part& part, const Part& shared, const Call& call, int i,
+                                           typename F::Environment& environment) {
+    for (const int last = lastRound<tail, V>(part); i <= last;)
+      if (round<tail, V, false>(f, part, call, i, environment)) [[likely]]
         i += V * lanes;
       else
-        i = specialRounds<form, V>(f, call, i, environment);
+        i = specialRounds<tail, V>(f, shared, call, i, environment);
     return i;
   }
 
   /// The same for as long as the rounds have special lanes. Such rounds are apart, since a call in the midst of
   /// ordinary ones costs a store and a load of every constant in a register.
-  template <Form form, int V>
-  [[gnu::noinline]] static int specialRounds(const F f, const Call call, int i, typename F::Environment& environment) {
+  template <bool tail, int V>
+  [[gnu::noinline]] static int specialRounds(const F f, const Part& part, const Call& call, int i,
+                                             typename F::Environment& environment) {
     bool ordinary = false;
-    for (const int last = lastRound<form, V>(call); !ordinary && i <= last; i += V * lanes)
-      ordinary = round<form, V, true>(f, call, i, environment);
+    for (const int last = lastRound<tail, V>(part); !ordinary && i <= last; i += V * lanes)
+      ordinary = round<tail, V, true>(f, part, call, i, environment);
     return i;
   }
 
   /// Tells whether all lanes were ordinary. If not, and it isn't to finish the special ones, the round is left undone.
-  template <Form form, int V, bool finish>
-  [[gnu::always_inline]] static bool round(const F& f, const Call& call, int i, typename F::Environment& environment) {
-    const int active = std::min(call.n - i, lanes);  // of the tail
+  template <bool tail, int V, bool finish>
+  [[gnu::always_inline]] static bool round(const F& f, const Part& part, const Call& call, int i,
+                                           typename F::Environment& environment) {
+    const int active = std::min(part.n - i, lanes);  // of the tail
     Pass pass[V];
     std::uint64_t special = 0;
 #pragma GCC unroll 8
     for (int v = 0; v < V; ++v)
       for (int j = 0; j < arguments; ++j)
-        pass[v].x[j] = form == Tail ? load(call.a[j].base + i, active) : read<form>(call.a[j], i + v * lanes);
+        pass[v].x[j] = tail ? load(part.x[j] + i, active) : load(part.x[j] + i + v * lanes);
 #pragma GCC unroll 8
     for (int v = 0; v < V; ++v) special |= vectorPath<Compare::Signalling>(f, pass[v]) << (v * lanes);
     if constexpr (!neverSpecial) {
-      if constexpr (form == Tail) special &= (1ull << active) - 1;
+      if constexpr (tail) special &= (1ull << active) - 1;
       // Results that were computed behind the test would load their constants in every round.
       if constexpr (!finish)
         for (const Pass& p : pass)
@@ -166,7 +188,7 @@ class Kernel {
         if (const std::uint64_t left = settle(f, pass, special, environment); left != 0) [[unlikely]] {
           Pass copy[V];  // so that the others stay in registers
           std::copy(pass, pass + V, copy);
-          finishSpecials(f, copy, left, call, i);
+          finishSpecials(f, copy, left, call, part.first + i);
           std::copy(copy, copy + V, pass);
         }
       }
@@ -174,8 +196,7 @@ class Kernel {
 #pragma GCC unroll 8
     for (int v = 0; v < V; ++v)
       for (int j = 0; j < results; ++j)
-        form == Tail ? store(call.r[j].base + i, active, pass[v].y[j])
-                     : write<form>(call.r[j], i + v * lanes, pass[v].y[j]);
+        tail ? store(part.y[j] + i, active, pass[v].y[j]) : store(part.y[j] + i + v * lanes, pass[v].y[j]);
     return special == 0;
   }
 
@@ -186,18 +207,6 @@ class Kernel {
   template <class T>
   static void finishBefore(std::uint64_t& test, const Vec<std::complex<T>>& y) {
     asm("" : "+r"(test) : "v"(y.re.v), "v"(y.im.v));
-  }
-
-  template <Form form>
-  static A read(const Array<const Argument>& a, long i) {
-    if (form != Strided || a.increment == 1) return load(a.base + i);
-    if (a.increment == 0) return A(*a.base);
-    return gather(a.at(i), a.increment);
-  }
-  template <Form form>
-  static void write(const Array<Result>& r, long i, R y) {
-    if (form != Strided || r.increment == 1) return store(r.base + i, y);
-    scatter(r.at(i), r.increment, y);
   }
 
   /// Fewer elements than a main round has: computed together, then finished one by one in order.
