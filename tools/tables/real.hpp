@@ -48,6 +48,7 @@ class Real {
   UNARY(sin, sin)
   UNARY(cos, cos)
   UNARY(tan, tan)
+  UNARY(fraction, frac)
   UNARY(sinpi, sinpi)  // sin(pi a), exactly 0 and 1 where it should be
   UNARY(cospi, cospi)
   UNARY(tanpi, tanpi)

@@ -1,26 +1,31 @@
 // The bits of 2/pi behind the binary point: in words of 32 bits, and as pairs of doubles without the leading ones.
-#include <cinttypes>
+#include <limits>
 
 #include "tools/tables/real.hpp"
 
 Real leading(int bits) { return bits > 0 ? rounded(Real(2) / Real::pi(), bits, MPFR_RNDZ) : Real(0); }
 
-/// The 32 bits that end with bit `last`.
-std::uint32_t word(int last) { return static_cast<double>((leading(last) - leading(last - 32)) * exp2(Real(last))); }
-
-template <class Last>
-void words(const char* name, int count, Last last) {
-  std::printf("alignas(64) inline constexpr std::uint32_t %s[%d] = {\n", name, count);
-  for (int j = 0; j < count; ++j) std::printf("%#" PRIx32 ",\n", word(last(j)));
-  std::printf("};\n");
+/// What of 1 / 2 pi counts for |x| >= 2^exponent, as a sum of four numbers: the bits behind those that give whole
+/// turns. The first number has a whole turn too many, so that it doesn't begin with zeros. Neither do the others, since
+/// each takes over a last place of the one before.
+template <class T>
+Real partOfTurns(int part, int exponent) {
+  const Real epsilon = std::numeric_limits<T>::epsilon(), wholeTurns = exp2(Real(exponent)) * epsilon;
+  Real rest = Real(1) + fraction(wholeTurns / (Real(2) * Real::pi()));
+  for (Real lastPlace = epsilon;; lastPlace = lastPlace * epsilon) {
+    const Real number = rounded(rest, std::numeric_limits<T>::digits, MPFR_RNDZ) - lastPlace;
+    if (part-- == 0) return number / wholeTurns;
+    rest = rest - number;
+  }
 }
 
 int main() {
-  std::puts("#include <cstdint>");
-  // Windows of three words for every eighth exponent, from that of 2 up; the last words of all windows come first.
-  words("twoOverPiSingle", 48, [](int i) { return 72 + 8 * (i % 16) - 32 * (i / 16); });
-  // All bits that a double can need, the last ones first.
-  words("twoOverPiDouble", 48, [](int i) { return 1162 - 32 * i; });
+  // For every eighth exponent from 1 up, by columns and by rows; too large by powers of two, since the last numbers
+  // would be too small.
+  table<float>("turnsSingle", 4 * 16,
+               [](int i) { return partOfTurns<float>(i / 16, 8 * (i % 16) + 1) * exp2(Real(64)); });
+  table<double>("turnsDouble", 4 * 128,
+                [](int i) { return partOfTurns<double>(i % 4, 8 * (i / 4) + 1) * exp2(Real(256)); });
 
   // What follows the bits that give whole turns for |x| >= 2^(8 j + 15).
   const auto rest = [](int j) { return Real(2) / Real::pi() - leading(8 * j - 10); };
