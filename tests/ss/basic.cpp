@@ -226,6 +226,34 @@ TYPED_TEST(BasicStatistics, LeavesTheRestOfTheTaskAlone) {
   }
 }
 
+// The products of earlier observations come back out of whatever matrix the task has.
+TYPED_TEST(BasicStatistics, GoOnFromEveryMatrix) {
+  using T = TypeParam;
+  const Sample<T> original = this->sample(3, 90, true);
+  const auto expected = reference(original);
+  for (const std::uint64_t estimate : {SSEstimateCovariance, SSEstimateCorrelation, SSEstimateCrossProduct})
+    for (const std::uint64_t method : {SSMethodFast, SSMethodOnePass, SSMethodTwoPass})
+      for (const SSMatrixStorage storage : {SSMatrixFull, SSMatrixLowerPacked, SSMatrixUpperPacked}) {
+        Sample<T> s = original;
+        s.matrixStorage = storage;
+        s.n = 45;
+        SSTask task = s.task();
+        for (int call = 0; call < 2; ++call) {
+          // A two-pass call goes on about other means than the last one's.
+          for (int j = 0; j < 3; ++j)
+            if (method == SSMethodTwoPass) s.results[0][j] = call == 0 ? j : static_cast<T>(expected[0][j]);
+          task.observations = {s.x.data() + call * 45 * 3};
+          task.weights = {s.weights.data() + call * 45};
+          ASSERT_EQ(basic(&task, estimate, method, withThreads<1>(), T()), 0);
+        }
+        ozt_serv_deallocate(task.basicWorkBuffer);
+        const int result = estimate == SSEstimateCovariance ? 7 : estimate == SSEstimateCorrelation ? 8 : 19;
+        const int last = storage == SSMatrixFull ? 8 : 5, middle = storage == SSMatrixLowerPacked ? 3 : 2;
+        EXPECT_NEAR(s.results[result][last] / expected[result][8], 1, 1e-4) << estimate << ' ' << method;
+        EXPECT_NEAR(s.results[result][middle] / expected[result][2], 1, 1e-3) << estimate << ' ' << method;
+      }
+}
+
 TEST(BasicStatisticsOfHardData, OnePassReachesTheCertifiedValues) {
   struct {
     double first, low, high, deviation, digits;

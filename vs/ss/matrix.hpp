@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 /// The storage word of a symmetric matrix; only these two bits count.
@@ -25,5 +26,15 @@ struct SymmetricMatrix {
     if ((storage & 3) == SSMatrixFull) elements[j * p + i] = value;
   }
 };
+
+/// Calls visit(i, j) for all j <= i < p, tile by tile, so that what lies at (j, i) stays in the cache as well.
+template <class Visit>
+void overTriangle(std::int64_t p, Visit visit) {
+  constexpr std::int64_t tile = 32;
+  for (std::int64_t top = 0; top < p; top += tile)
+    for (std::int64_t left = 0; left <= top; left += tile)
+      for (std::int64_t i = top; i < std::min(top + tile, p); ++i)
+        for (std::int64_t j = left; j < std::min(left + tile, i + 1); ++j) visit(i, j);
+}
 
 }  // namespace ss

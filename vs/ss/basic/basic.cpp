@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstring>
 #include <limits>
 
 #include "platform/core.hpp"
@@ -102,6 +101,9 @@ class Computation {
   void finishVariables();
 
   T* array(int which) const { return fieldOf(task, which); }
+  int firstMatrix() const {
+    return request.wants(CrossProduct) ? CrossProduct : request.wants(Covariance) ? Covariance : Correlation;
+  }
   SymmetricMatrix<T> matrix(int which) const {
     const IntegerArray storage = which == Covariance    ? task.covarianceStorage
                                  : which == Correlation ? task.correlationStorage
@@ -133,7 +135,7 @@ void Computation<T>::plan(std::int64_t maxThreads) {
           .n = n,
           .p = p,
           .rows = p == 1 || (task.integer(task.observationStorage) & SSStorageRows) != 0};
-  longData = n > longestSum<T> || (accumulated != nullptr && longestSum<T> < std::numeric_limits<std::int64_t>::max());
+  longData = std::is_same_v<T, float> && (n > longestSum<T> || (accumulated != nullptr && accumulated[0] > 0));
 
   const __int128 steps = static_cast<__int128>(request.wantsMatrix() ? p : 1) * p * n;
   threads = std::min<__int128>({maxThreads, steps >> 13, n >> 4});
@@ -150,9 +152,12 @@ template <class T>
 bool Computation<T>::allocate() {
   const std::int64_t count = threads * (longData ? 2 : 1), orders = keep.averages + keep.centrals;
   const std::int64_t products = !request.wantsMatrix() ? 0 : productsAtEnd ? 1 : count;
+  // The products are added up in a matrix of the caller's where that has room for them.
+  const bool inPlace = products > 0 && !task.variableIndices && (matrix(firstMatrix()).storage & 3) == SSMatrixFull;
   constexpr std::int64_t line = blockAlignment / sizeof(T);  // threads don't write to each other's cache lines
   const std::int64_t length = (p + line - 1) / line * line, square = (p * p + line - 1) / line * line;
-  if (!states.allocate(count) || !vectors.allocate(count * orders * length) || !matrices.allocate(products * square))
+  if (!states.allocate(count) || !vectors.allocate(count * orders * length) ||
+      !matrices.allocate((products - inPlace) * square))
     return false;
   if (data.weights != nullptr && !weighted.allocate(threads * block * p)) return false;
   if (twoPass && !allocateSavedMeans()) return false;
@@ -163,7 +168,7 @@ bool Computation<T>::allocate() {
     for (int k = 0; k < keep.averages; ++k, vector += length) state.average[k] = vector;
     for (int k = 0; k < keep.centrals; ++k, vector += length) state.central[k] = vector;
     if (twoPass) state.average[0] = task.mean;
-    if (i < products) state.products = matrices + i * square;
+    if (i < products) state.products = inPlace && i == 0 ? array(firstMatrix()) : matrices + (i - inPlace) * square;
   }
   return true;
 }
@@ -203,10 +208,14 @@ void Computation<T>::addProducts(State<T>& state, T* weighted, std::int64_t firs
     Algebra::syrk('u', data.rows ? 't' : 'n', p, count, 1, x, stride, 1, state.products, p);
     return;
   }
-  for (std::int64_t i = 0; i < count; ++i)
-    for (std::int64_t j = 0; j < p; ++j)
-      weighted[i * p + j] = data.weights[first + i] * (data.rows ? x[j * n + i] : x[i * p + j]);
-  Algebra::gemm('n', data.rows ? 'n' : 't', p, p, count, 1, weighted, p, x, stride, 1, state.products, p);
+  // The weighted copy keeps the layout.
+  const std::int64_t length = data.rows ? count : p, lines = data.rows ? p : count;
+  const T* w = data.weights + first;
+  for (std::int64_t line = 0; line < lines; ++line)
+    for (std::int64_t i = 0; i < length; ++i)
+      weighted[line * length + i] = (data.rows ? w[i] : w[line]) * x[line * stride + i];
+  Algebra::gemm(data.rows ? 't' : 'n', data.rows ? 'n' : 't', p, p, count, 1, weighted, length, x, stride, 1,
+                state.products, p);
 }
 
 template <class T>
@@ -263,7 +272,7 @@ void Computation<T>::merge(State<T>& to, const State<T>& from) {
   for (std::int64_t j = 0; j < p && keep.centrals > 0; ++j) {
     const T d = others[j] - means[j], square = d * d, other2 = from.central[0][j];
     if (keep.centrals > 2) {
-      const T second = 6 * (a * a * other2 + b * b * sum2[j]), third = 4 * (a * from.central[2 - 1][j] - b * sum3[j]);
+      const T second = 6 * (a * a * other2 + b * b * sum2[j]), third = 4 * (a * from.central[1][j] - b * sum3[j]);
       sum4[j] += from.central[2][j] + square * (both * (a * a - a * b + b * b) * square + second) + d * third;
     }
     if (keep.centrals > 1)
@@ -281,7 +290,6 @@ void Computation<T>::merge(State<T>& to, const State<T>& from) {
 template <class T>
 int Computation<T>::load() {
   State<T>& state = states[0];
-  clear(state);
   if (const T* accumulated = task.accumulatedWeights; accumulated != nullptr) {
     state.weight = accumulated[0];
     state.squares = accumulated[1];
@@ -289,7 +297,7 @@ int Computation<T>::load() {
     state.weight = state.squares = static_cast<T>(n);
   }
   if (!request.fromSums && !(state.weight > 0)) {
-    state.weight = state.squares = 0;
+    clear(state);
     return 0;
   }
 
@@ -299,6 +307,8 @@ int Computation<T>::load() {
       for (std::int64_t j = 0; j < p; ++j) state.average[k][j] = array(Sum + k)[j] * inverse;
     else if (request.wants(Mean + k))
       std::copy_n(array(Mean + k), p, state.average[k]);
+    else
+      std::fill_n(state.average[k], p, T(0));
 
   const T factors[] = {std::fma(weight, weight, -state.squares) * inverse, weight, weight};
   for (int k = 0; k < keep.centrals; ++k)
@@ -311,6 +321,8 @@ int Computation<T>::load() {
       for (int order = 0; order <= k + 1; ++order)
         if (!request.wants(Mean + order) && !request.wants(Sum + order)) return missing(CentralSum + k);
       for (std::int64_t j = 0; j < p; ++j) state.central[k][j] = centralFromRaw(state, j)[k] * weight;
+    } else {
+      std::fill_n(state.central[k], p, T(0));
     }
   if (request.wantsMatrix()) loadMatrix();
   return 0;
@@ -320,41 +332,43 @@ template <class T>
 void Computation<T>::loadMatrix() {
   State<T>& state = states[0];
   const T weight = state.weight, factor = weight - state.squares / weight;
-  const int source = request.wants(CrossProduct) ? CrossProduct : request.wants(Covariance) ? Covariance : Correlation;
+  const int source = firstMatrix();
   const SymmetricMatrix<T> from = matrix(source);
-  for (std::int64_t i = 0; i < p; ++i)
-    for (std::int64_t j = 0; j <= i; ++j) {
-      T& product = state.products[i * p + j];
-      product = from.get(i, j);
-      if (source != CrossProduct) product *= factor;
-      // The correlation's diagonal holds the variances.
-      if (source == Correlation && i != j)
-        product = static_cast<T>(std::sqrt(static_cast<double>(from.get(i, i) * from.get(j, j))) * product);
-    }
+  overTriangle(p, [&](std::int64_t i, std::int64_t j) {
+    T product = from.get(i, j);
+    if (source == Correlation && i != j)
+      product *= static_cast<T>(std::sqrt(static_cast<double>(from.get(i, i) * from.get(j, j))));
+    state.products[i * p + j] = product;
+  });
+  if (source != CrossProduct)
+    overTriangle(p, [&](std::int64_t i, std::int64_t j) { state.products[i * p + j] *= factor; });
   if (saved != nullptr) {
     shift(state, weight, saved->template values<T>());
     shift(state, -weight, state.average[0]);
   }
 }
 
+/// The products may lie in one of the matrices: each element is written after its last use, the diagonal behind all.
 template <class T>
 void Computation<T>::finishMatrices() {
   const State<T>& state = states[0];
+  const T* products = state.products;
   const T weight = state.weight, factor = weight > 0 ? 1 / (weight - state.squares / weight) : T(1);
   for (int which : {Correlation, Covariance, CrossProduct}) {
     if (!request.wants(which)) continue;
     SymmetricMatrix<T> to = matrix(which);
-    for (std::int64_t i = 0; i < p; ++i) {
-      if (!task.selects(i)) continue;
-      const T* row = state.products + i * p;
-      for (std::int64_t j = 0; j <= i; ++j) {
-        if (!task.selects(j)) continue;
-        if (which == Correlation && i != j)
-          to.set(i, j, static_cast<T>(row[j] / std::sqrt(static_cast<double>(row[i] * state.products[j * p + j]))));
-        else
-          to.set(i, j, which == CrossProduct ? row[j] : row[j] * factor);
-      }
-    }
+    overTriangle(p, [&](std::int64_t i, std::int64_t j) {
+      if (i == j || !task.selects(i) || !task.selects(j)) return;
+      const T product = products[i * p + j];
+      if (which == Correlation)
+        to.set(i, j,
+               static_cast<T>(product / std::sqrt(static_cast<double>(products[i * p + i] * products[j * p + j]))));
+      else
+        to.set(i, j, which == CrossProduct ? product : product * factor);
+    });
+    // The correlation's diagonal holds the variances.
+    for (std::int64_t i = 0; i < p; ++i)
+      if (task.selects(i)) to.set(i, i, which == CrossProduct ? products[i * p + i] : products[i * p + i] * factor);
   }
 }
 
