@@ -81,7 +81,7 @@ template <class T>
 class Computation {
  public:
   Computation(SSTask& task, const Request& request) : task(task), request(request), keep(ordersToKeep(request)) {}
-  int run(const ThreadingServices& services);
+  int run(const ThreadingServices* services);
 
  private:
   using Algebra = LinearAlgebra<T>;
@@ -414,14 +414,14 @@ void Computation<T>::finishVariables() {
 }
 
 template <class T>
-int Computation<T>::run(const ThreadingServices& services) {
-  if (!request.fromSums) plan(services.maxThreads());
+int Computation<T>::run(const ThreadingServices* services) {
+  if (!request.fromSums) plan(services->maxThreads());
   if (!allocate()) return SSStatusNoMemory;
   if (const int status = load(); status != 0) return status;
   State<T>& state = states[0];
   if (!request.fromSums) {
     if (productsAtEnd) shift(state, state.weight, state.average[0]);
-    services.team(threads, this, [](std::int64_t thread, std::int64_t, std::int64_t, void* context) {
+    services->team(threads, this, [](std::int64_t thread, std::int64_t, std::int64_t, void* context) {
       static_cast<Computation*>(context)->work(thread);
     });
     for (std::int64_t thread = 1; thread < threads; ++thread) merge(state, states[thread]);
@@ -446,7 +446,7 @@ int compute(SSTask* task, std::uint64_t estimates, std::uint64_t method, const T
   Request request;
   if (const int status = readRequest(*task, estimates, method, std::is_same_v<T, double>, request); status != 0)
     return status;
-  return Computation<T>(*task, request).run(*services);
+  return Computation<T>(*task, request).run(services);
 }
 }  // namespace
 }  // namespace ss::basic
