@@ -2,7 +2,12 @@
 
 #include "platform/export.hpp"
 
-/// The dispatch tables: for every operation, unit-stride and strided, its kernels in the order LA, HA, EP. A caller
+namespace vm {
+/// Low, high, and the least for the most speed.
+enum Accuracy { LA, HA, EP };
+}  // namespace vm
+
+/// The dispatch tables: for every operation, unit-stride and strided, its kernels in the order of Accuracy. A caller
 /// casts a slot to the operation's signature.
 using AnyKernel = void (*)();
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "vm/frame/dispatch.hpp"
 #include "vm/frame/elements.hpp"
 #include "vm/frame/environment.hpp"
 #include "vm/frame/error_report.hpp"
@@ -26,9 +27,6 @@
 ///   silentSpecials                     no scalar code when the thread reports no errors: vector results stand
 /// Scalar parameters are members of the function, which EXPORT_SCALAR and its kin construct with them.
 namespace vm {
-
-/// In the order of the dispatch tables.
-enum Accuracy { LA, HA, EP };
 
 /// A string as a template argument.
 template <int N>

@@ -24,6 +24,7 @@ enum RngStatus : int {
   RngStatusBadBitCount = -1011,
   RngStatusQrngCounterOverflow = -1012,
   RngStatusBadStreamCount = -1013,
+  RngStatusBitsNotSupported = -1014,
   RngStatusFileClose = -1100,
   RngStatusFileOpen = -1101,
   RngStatusFileWrite = -1102,

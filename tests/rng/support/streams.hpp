@@ -93,3 +93,22 @@ std::vector<T> numbers(const StreamPtr& stream, int n, T a, T b) {
     EXPECT_EQ(row.output_double(stream.get(), n, x.data(), a, b), 0);
   return x;
 }
+
+/// A stream of these numbers, meant to lie on [0, 1), which fails behind the last one. There can be one of each type.
+template <class T>
+StreamPtr streamOf(const std::vector<T>& numbers) {
+  static std::vector<T> rest;
+  static T buffer[16];
+  rest.assign(numbers.rbegin(), numbers.rend());
+  const auto refill = [](Stream*, int* n, T* buffer, int*, int* free, int* place) {
+    int count = 0;
+    for (; count < *free && !rest.empty(); ++count, rest.pop_back()) buffer[(*place + count) % *n] = rest.back();
+    return count;
+  };
+  Stream* stream = nullptr;
+  if constexpr (sizeof(T) == sizeof(float))
+    EXPECT_EQ(__gaksNewAbstractStream(&stream, std::size(buffer), buffer, refill, 0, 1), 0);
+  else
+    EXPECT_EQ(__gakdNewAbstractStream(&stream, std::size(buffer), buffer, refill, 0, 1), 0);
+  return StreamPtr(stream);
+}

@@ -1,0 +1,40 @@
+// Uniform numbers, as the stream's generator makes them, and integers from them.
+#include "vs/rng/distributions/distribution.hpp"
+#include "vs/rng/generators/lanes.hpp"
+
+namespace rng {
+namespace {
+
+/// What lies outside [a, b] becomes the nearer bound; a NaN stays.
+template <class T>
+int keptInside(int status, int method, int n, T* r, T a, T b) {
+  if (status >= 0 && (method & RngMethodAccurate))
+    for (int i = 0; i < n; ++i) r[i] = std::min(std::max(r[i], a), b);
+  return status;
+}
+
+}  // namespace
+}  // namespace rng
+
+OZT_EXPORT int _gaksRngUniform(int method, Stream* stream, int n, float* r, float a, float b) {
+  return rng::keptInside(rng::propertiesOf(*stream).output_single(stream, n, r, a, b), method, n, r, a, b);
+}
+
+OZT_EXPORT int _gakdRngUniform(int method, Stream* stream, int n, double* r, double a, double b) {
+  return rng::keptInside(rng::propertiesOf(*stream).output_double(stream, n, r, a, b), method, n, r, a, b);
+}
+
+OZT_EXPORT int _gakiRngUniform(int, Stream* stream, int n, std::int32_t* r, std::int32_t a, std::int32_t b) {
+  // Some generators round up to b.
+  const __m512d last = _mm512_set1_pd(std::max<double>(a, b - 1.0));
+  constexpr int block = 1024;
+  return rng::inBlocks(block, n, r, [=](std::int32_t* r, int m) {
+    alignas(64) double x[block];
+    const int status = rng::uniform(stream, m, x, a, b);
+    if (status >= 0)
+      for (int i = 0; i < m; i += 8)
+        _mm256_mask_storeu_epi32(r + i, rng::lanesOf(i, m),
+                                 _mm512_cvt_roundpd_epi32(_mm512_min_pd(_mm512_load_pd(x + i), last), vm::down));
+    return status;
+  });
+}
