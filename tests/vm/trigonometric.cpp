@@ -1,29 +1,17 @@
 // Trigonometric functions, single precision.
 #include "tests/support/accuracy.hpp"
+#include "tests/support/quarter_turns.hpp"
 #include "tests/support/worked_values.hpp"
 
-namespace {
-/// The neighbours of some multiples of pi/2, and two huge numbers closer to one than any other float.
-accuracy::Intervals quarterTurns() {
-  accuracy::Intervals intervals = {{0x1.f37c8ap95, 0x1.f37c8ap95}, {0x1.f37c8ap94, 0x1.f37c8ap94}};
-  for (double k = 1; k < 1e6; k = std::floor(1.5 * k + 1))
-    intervals.push_back({k * M_PI_2 * (1 - 0x1p-22), k * M_PI_2 * (1 + 0x1p-22)});
-  return intervals;
-}
-}  // namespace
-
 TEST(Trigonometric, Accuracy) {
-  const accuracy::Interval small = {-10, 10}, large = {-0x1p20, 0x1p20}, any = {1, 0x1.fffffep127};
-  expectAccuracy({
-      {"sSin", arb_sin, {small, large, any}, {2.4, 0.85, 2540}},
-      {"sCos", arb_cos, {small, large, any}, {2.4, 0.85, 2540}},
-      {"sTan", arb_tan, {small, large, any}, {3.9, 0.56, 900}},
-      {"sSinCos", arb_sin_cos, {small, large, any}, {2.2, 0.56, 2.2}},
-      {"sSin", arb_sin, quarterTurns(), {2.4, 0.85, 2540}},
-      {"sCos", arb_cos, quarterTurns(), {2.4, 0.85, 2540}},
-      {"sTan", arb_tan, quarterTurns(), {3.9, 0.56, 900}},
-      {"sSinCos", arb_sin_cos, quarterTurns(), {2.2, 0.56, 2.2}},
-  });
+  const accuracy::Intervals arguments = {{-10, 10}, {-0x1p20, 0x1p20}, {1, 0x1.fffffep127}};
+  for (const accuracy::Intervals& intervals : {arguments, quarterTurns<float>()})
+    expectAccuracy({
+        {"sSin", arb_sin, intervals, {2.4, 0.85, 2540}},
+        {"sCos", arb_cos, intervals, {2.4, 0.85, 2540}},
+        {"sTan", arb_tan, intervals, {3.9, 0.56, 900}},
+        {"sSinCos", arb_sin_cos, intervals, {2.2, 0.56, 2.2}},
+    });
 }
 
 TEST(Trigonometric, WorkedValues) {

@@ -1,40 +1,16 @@
 // Trigonometric functions, double precision.
 #include "tests/support/accuracy.hpp"
+#include "tests/support/quarter_turns.hpp"
 #include "tests/support/worked_values.hpp"
 
 namespace {
 constexpr double greatest = 0x1.fffffffffffffp1023;
 constexpr double nextToQuarterTurn = 6381956970095103 * 0x1p797;  // no double is closer to a multiple of pi/2
-
-/// For every exponent the double that comes closest to a multiple of pi/2: the denominators of the convergents of
-/// 2^exponent / (pi/2) are the whole numbers whose products with it come closest to whole numbers.
-accuracy::Intervals quarterTurns() {
-  accuracy::Intervals intervals;
-  arb_t pi;
-  fmpq_t ratio, rest;
-  arb_init(pi), fmpq_init(ratio), fmpq_init(rest);
-  fmpz* terms = _fmpz_vec_init(100);
-  for (int exponent = -51; exponent < 971; ++exponent) {
-    arb_const_pi(pi, 1200);
-    arf_get_fmpq(ratio, arb_midref(pi));
-    fmpq_inv(ratio, ratio);
-    exponent < -1 ? fmpq_div_2exp(ratio, ratio, -exponent - 1) : fmpq_mul_2exp(ratio, ratio, exponent + 1);
-    double denominator = 0, last = 1;
-    for (long i = 0, n = fmpq_get_cfrac(terms, rest, ratio, 100); i < n && denominator < 0x1p53; ++i) {
-      const double next = fmpz_get_d(terms + i) * denominator + last;
-      last = denominator, denominator = next;
-    }
-    intervals.push_back({std::ldexp(last, exponent), std::ldexp(last, exponent)});
-  }
-  _fmpz_vec_clear(terms, 100);
-  fmpq_clear(rest), fmpq_clear(ratio), arb_clear(pi);
-  return intervals;
-}
 }  // namespace
 
 TEST(TrigonometricDouble, Accuracy) {
   const accuracy::Intervals arguments = {{-10, 10}, {-0x1p25, 0x1p25}, {1, greatest}, {-greatest, -0x1p-1022}};
-  for (const accuracy::Intervals& intervals : {arguments, quarterTurns()})
+  for (const accuracy::Intervals& intervals : {arguments, quarterTurns<double>()})
     expectAccuracy({
         {"dSin", arb_sin, intervals, {3.2, 0.52, 6.2e7}},
         {"dCos", arb_cos, intervals, {3.2, 0.52, 3.2}},

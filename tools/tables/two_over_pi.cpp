@@ -1,4 +1,4 @@
-// The bits of 2/pi behind the binary point: in words of 32 bits, and as pairs of doubles without the leading ones.
+// What of 1 / 2 pi and 2 / pi counts for arguments of each size, as sums of floating-point numbers.
 #include <limits>
 
 #include "tools/tables/real.hpp"

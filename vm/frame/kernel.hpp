@@ -22,9 +22,9 @@
 ///   Mask settle(V x…, V& y…, Mask)     settles some of the special lanes at once and returns those that remain
 ///   int special(x…, T& y…)             0 or the status to report; `void` when the function never reports
 ///   vectors                            vectors in a main round
-///   stridedVectors                     the same for strided calls: what is left behind such rounds is finished one by
-///   one Environment                        what a call does with the floating-point control silentSpecials no scalar
-///   code when the thread reports no errors: vector results stand
+///   stridedVectors                     the same for strided calls; they finish one by one what is left behind these
+///   Environment                        what a call does with the floating-point control
+///   silentSpecials                     no scalar code when the thread reports no errors: vector results stand
 /// Scalar parameters are members of the function, which EXPORT_SCALAR and its kin construct with them.
 namespace vm {
 
