@@ -1,8 +1,9 @@
-// Random streams beside the C++ library's generators and Random123's. One request is for 1,024 numbers or for a
-// million.
+// Random streams beside the C++ library's generators, Random123's and GSL's quasi-random points. One request is for
+// 1,024 numbers or for a million.
 #include <Random123/ars.h>
 #include <Random123/philox.h>
 #include <benchmark/benchmark.h>
+#include <gsl/gsl_qrng.h>
 
 #include <Random123/uniform.hpp>
 #include <random>
@@ -55,6 +56,43 @@ void measureRandom123(const std::string& name) {
   });
 }
 
+const struct {
+  const char* name;
+  int identifier;
+  std::uint32_t dimension;
+  const gsl_qrng_type* reference;
+} sequences[] = {
+    {"Sobol ", rng::id::Sobol, 1, gsl_qrng_sobol},
+    {"Sobol ", rng::id::Sobol, 3, gsl_qrng_sobol},
+    {"Sobol ", rng::id::Sobol, 10, gsl_qrng_sobol},
+    {"Sobol ", rng::id::Sobol, 40, gsl_qrng_sobol},
+    {"Niederreiter ", rng::id::Niederr, 12, gsl_qrng_niederreiter_2},
+    {"Niederreiter ", rng::id::Niederr, 318, nullptr},
+};
+
+void measurePoints() {
+  for (const auto& sequence : sequences) {
+    std::string name = std::to_string(sequence.dimension);
+    name.insert(0, sequence.name);
+    const auto start = [=] {
+      Stream* stream;
+      __gakNewStreamEx(&stream, sequence.identifier, 1, &sequence.dimension);
+      return stream;
+    };
+    measureUniform(name, [=, stream = start()](std::vector<double>& r) mutable {
+      if (rng::propertiesOf(*stream).output_double(stream, static_cast<int>(r.size()), r.data(), 0, 1) == 0) return;
+      __gakDeleteStream(&stream);  // it came to its end
+      stream = start();
+    });
+    if (sequence.reference != nullptr)
+      measureUniform("GSL " + name,
+                     [=, points = gsl_qrng_alloc(sequence.reference, sequence.dimension)](std::vector<double>& r) {
+                       for (std::size_t i = 0; i + sequence.dimension <= r.size(); i += sequence.dimension)
+                         gsl_qrng_get(points, &r[i]);
+                     });
+  }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -76,6 +114,8 @@ int main(int argc, char** argv) {
   measureEngine<std::mt19937>("std::mt19937");
   measureRandom123<r123::ARS4x32_R<5>>("Random123 ARS4x32, 5 rounds");
   measureRandom123<r123::Philox4x32>("Random123 Philox4x32");
+
+  measurePoints();
 
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();

@@ -10,6 +10,7 @@
 #include <sstream>
 #include <vector>
 
+#include "tests/rng/support/points.hpp"
 #include "tests/rng/support/streams.hpp"
 
 namespace {
@@ -144,19 +145,9 @@ Words points(const Words& seeds, int n) {
 }
 double fromUpperBits(const std::uint32_t* x) { return (*x >> 1) * 0x1p-31; }
 
-// Direction numbers of our own, and the points that they stand for.
-Words ownDirections(std::uint32_t dimension) {
-  Words seeds = {dimension, 1, 4};
-  for (std::uint32_t i = 1; i <= 32 * dimension; ++i) seeds.push_back(i * 0x9E3779B9);
-  return seeds;
-}
-Words pointsOfDirections(const Words& seeds, int n) {
+Words pointsOfOwnDirections(const Words& seeds, int n) {
   Words words(n);
-  for (std::uint32_t i = 0; i < words.size(); ++i) {
-    const std::uint32_t point = 1 + i / seeds[0], component = i % seeds[0];
-    for (int bit = 0; bit < 32; ++bit)
-      if ((point ^ point >> 1) >> bit & 1) words[i] ^= seeds[3 + 32 * component + bit];
-  }
+  for (std::uint32_t i = 0; i < words.size(); ++i) words[i] = component(seeds, 1 + i / seeds[0], i % seeds[0]);
   return words;
 }
 
@@ -186,9 +177,9 @@ const Generator generators[] = {
     {"R250", rng::id::R250, None, manySeeds(250), r250, fromLowerBound},
     {"Sobol3", rng::id::Sobol, Skip | Ends, {3}, points<gsl_qrng_sobol>, fromUpperBits},
     {"Sobol40", rng::id::Sobol, Skip | Ends, {40}, points<gsl_qrng_sobol>, fromUpperBits},
-    {"SobolOwnTables", rng::id::Sobol, Skip | Ends, ownDirections(21), pointsOfDirections, fromUpperBits},
+    {"SobolOwnTables", rng::id::Sobol, Skip | Ends, ownDirections(21), pointsOfOwnDirections, fromUpperBits},
     {"Niederreiter12", rng::id::Niederr, Skip | Ends, {12}, points<gsl_qrng_niederreiter_2>, fromUpperBits},
-    {"NiederreiterOwnTables", rng::id::Niederr, Skip | Ends, ownDirections(319), pointsOfDirections, fromUpperBits},
+    {"NiederreiterOwnTables", rng::id::Niederr, Skip | Ends, ownDirections(319), pointsOfOwnDirections, fromUpperBits},
     {"MT19937", rng::id::MT19937, Skip, {5, 6}, engine<std::mt19937, rng::id::MT19937, 624>, fromLowerBound},
     {"MT2203First", rng::id::MT2203, Skip, manySeeds(100),
      engine<Twister2203<0xAF81055F, 0xDD7EEF80, 0xEFD78000>, rng::id::MT2203, 69>, fromLowerBound},

@@ -92,6 +92,8 @@ int initStream(int method, Stream* stream, int n, const void* params) {
       if constexpr (requires { g.leapfrog(0u, n); }) return g.leapfrog(*static_cast<const std::uint32_t*>(params), n);
       return RngStatusNoLeapfrog;
     case InitSkipAhead:
+      if constexpr (requires { G::refusesEmptyCount; })
+        if (n < 1) return RngStatusNoSkipAhead;
       if constexpr (requires(std::uint64_t count) { g.skip(count); }) {
         std::uint64_t count;
         std::memcpy(&count, params, sizeof count);  // callers may pass two 32-bit words

@@ -1,181 +1,274 @@
 // Components of many points at once.
 //
-// Results are written by columns of 16: such a column's components stay in one register, and each point takes one
-// exclusive or. Points of fewer than 16 components would leave lanes idle. But the points 2^s m to 2^s m + 2^s - 1, put
-// side by side into one row, are again a sequence of this kind: from row m to row m + 1 every point in it changes by
-// the direction numbers of bits s - 1 and s + c, where c is the bit that changes between the Gray codes of m and m + 1.
-// So rows of just enough points to fill whole registers take the place of points.
+// A register holds 16 components of a point, and the step to the next point is one exclusive or. Points of few
+// components would leave lanes idle. But the points 2^s m to 2^s m + 2^s - 1, put side by side into one row, are again
+// a sequence of this kind: from row m to row m + 1 every point in it changes by the direction numbers of bits s - 1 and
+// s + c, where c is the bit that changes between the Gray codes of m and m + 1. So rows of just enough points to fill
+// whole registers take the place of such points.
 #include "vs/rng/generators/digital_sequence.hpp"
-
-#include <immintrin.h>
 
 #include <algorithm>
 #include <bit>
+#include <iterator>
 
 #include "platform/core.hpp"
 #include "platform/threads.hpp"
+#include "vm/frame/lanes.hpp"
 
 namespace rng {
 namespace {
 
-using Words = __m512i;
-constexpr int width = 16;
+using Words = vm::Vec<std::uint32_t>;
+constexpr int width = Words::count;
+
+template <class Function>
+Function* coreFunction(const char* name) {
+  return reinterpret_cast<Function*>(ozt_serv_load_thread_fun(name));
+}
 
 constexpr std::uint32_t gray(std::uint32_t n) { return n ^ (n >> 1); }
 
-__mmask16 firstLanes(std::int64_t n) {
-  return static_cast<__mmask16>(_bzhi_u32(0xFFFF, static_cast<std::uint32_t>(std::clamp<std::int64_t>(n, 0, width))));
+Words countFrom(std::uint32_t first) {
+  return Words(_mm512_setr_epi32(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15)) + first;
 }
 
-Words lanes() { return _mm512_setr_epi32(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15); }
-
-// The components from `first` on.
-struct Part {
-  const DigitalSequence& sequence;
+// Components from `first` on, as many as there are; the other lanes are 0.
+struct Components {
+  const DigitalSequence* sequence;
   std::uint32_t first;
-  __mmask16 used = firstLanes(std::int64_t{sequence.dimension} - first);
+  __mmask16 used;
 
-  Words point() const { return _mm512_maskz_loadu_epi32(used, sequence.point + first); }
+  Components() = default;
+  Components(const DigitalSequence& sequence, std::uint32_t first)
+      : sequence(&sequence), first(first), used(countFrom(first) < sequence.dimension) {}
+
   Words directions(int bit) const {
-    const std::uint32_t* from = sequence.directions + bit * sequence.bitStep + first * sequence.dimensionStep;
-    if (sequence.dimensionStep == 1) return _mm512_maskz_loadu_epi32(used, from);
-    const Words offsets = _mm512_mullo_epi32(lanes(), _mm512_set1_epi32(static_cast<int>(sequence.dimensionStep)));
-    return _mm512_mask_i32gather_epi32(_mm512_setzero_si512(), used, offsets, from, sizeof *from);
+    const std::uint32_t* v = sequence->directions + bit * sequence->bitStep + first * sequence->dimensionStep;
+    if (sequence->dimensionStep == 1) return _mm512_maskz_loadu_epi32(used, v);
+    const Words places = countFrom(0) * static_cast<std::uint32_t>(sequence->dimensionStep);
+    return _mm512_mask_i32gather_epi32(_mm512_setzero_si512(), used, places.v, v, sizeof *v);
   }
-  Words point(std::uint32_t n) const {
-    Words x = point();
-    for (std::uint32_t bits = gray(n) ^ gray(sequence.index); bits != 0; bits = _blsr_u32(bits))
-      x ^= directions(std::countr_zero(bits));
+  Words ofPoint(std::uint32_t n) const {
+    Words x = _mm512_maskz_loadu_epi32(used, sequence->point + first);
+    for (std::uint32_t bits = gray(n) ^ gray(sequence->index); bits != 0; bits = _blsr_u32(bits))
+      x = x ^ directions(std::countr_zero(bits));
     return x;
   }
 };
 
-// Sixteen words of every row, where a row is one point.
+// Sixteen words, from `first` on, of rows that are one point each.
 class LongColumn {
-  Part part;
+  Components components;
 
  public:
   static int pointBits(const DigitalSequence&) { return 0; }
-  LongColumn(const DigitalSequence& sequence, std::int64_t first) : part{sequence, static_cast<std::uint32_t>(first)} {}
-  __mmask16 used() const { return part.used; }
-  Words row(std::uint32_t m) const { return part.point(m); }
-  Words step(int bit) const { return part.directions(bit); }
+  LongColumn() = default;
+  LongColumn(const DigitalSequence& sequence, std::uint32_t first) : components(sequence, first) {}
+  Words ofRow(std::uint32_t m) const { return components.ofPoint(m); }
+  Words step(int bit) const { return components.directions(bit); }
 };
 
-// The same where a row is 2^s points of fewer than 16 components.
+// The same for rows of 2^s points, each of fewer than 16 components.
 class ShortColumn {
-  Part part;
+  Components components;
   int s;
-  Words component, point;  // that each lane belongs to
-
-  Words spread(Words x) const { return _mm512_permutexvar_epi32(component, x); }
+  Words point, component;  // what each lane holds
 
  public:
   static int pointBits(const DigitalSequence& sequence) { return 4 - std::countr_zero(sequence.dimension); }
-  ShortColumn(const DigitalSequence& sequence, std::int64_t first) : part{sequence, 0}, s(pointBits(sequence)) {
+  ShortColumn() = default;
+  ShortColumn(const DigitalSequence& sequence, std::uint32_t first) : components(sequence, 0), s(pointBits(sequence)) {
     // A row has at most 240 words, for which the rounded reciprocal is good enough.
-    const int dimension = sequence.dimension, reciprocal = 0x10000 / dimension + 1;
-    const Words word = _mm512_add_epi32(lanes(), _mm512_set1_epi32(static_cast<int>(first)));
-    point = _mm512_srli_epi32(_mm512_mullo_epi32(word, _mm512_set1_epi32(reciprocal)), 16);
-    component = _mm512_sub_epi32(word, _mm512_mullo_epi32(point, _mm512_set1_epi32(dimension)));
+    const Words word = countFrom(first);
+    point = word * (0x10000 / sequence.dimension + 1) >> 16;
+    component = word - point * sequence.dimension;
   }
-  static constexpr __mmask16 used() { return 0xFFFF; }
-  Words row(std::uint32_t m) const {
-    Words x = spread(part.point(m << s));
-    const Words code = _mm512_xor_si512(point, _mm512_srli_epi32(point, 1));
+  Words ofRow(std::uint32_t m) const {
+    Words x = lookup(components.ofPoint(m << s), component);
+    const Words code = point ^ (point >> 1);
     for (int bit = 0; bit < s; ++bit)
-      x = _mm512_mask_xor_epi32(x, _mm512_test_epi32_mask(code, _mm512_set1_epi32(1 << bit)), x,
-                                spread(part.directions(bit)));
+      x = select(_mm512_test_epi32_mask(code.v, Words(1u << bit).v), x ^ lookup(components.directions(bit), component),
+                 x);
     return x;
   }
-  Words step(int bit) const { return spread(part.directions(s - 1) ^ part.directions(s + bit)); }
+  Words step(int bit) const { return lookup(components.directions(s - 1) ^ components.directions(s + bit), component); }
 };
 
-// How components become results. One conversion drops the lowest bit, so that the rest can be converted as signed.
-constexpr int nearest = _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC;
-
+// How components become results: a + (b - a) x, where x has the upper `bits` bits of a component. Without the lowest
+// bit it can be converted as a signed number, which is faster.
 template <class T, int bits>
 struct Number {
-  T scale, lower;
-  Number(T a, T b) : scale(static_cast<T>((double{b} - double{a}) / (std::uint64_t{1} << bits))), lower(a) {}
+  vm::Vec<T> scale, lower;
 
+  Number(T a, T b) : scale(static_cast<T>((double{b} - double{a}) / (std::uint64_t{1} << bits))), lower(a) {}
   void store(float* r, __mmask16 mask, Words x) const {
-    const __m512 number =
-        bits == 31 ? _mm512_cvt_roundepi32_ps(_mm512_srli_epi32(x, 1), nearest) : _mm512_cvt_roundepu32_ps(x, nearest);
-    _mm512_mask_storeu_ps(r, mask,
-                          _mm512_fmadd_round_ps(number, _mm512_set1_ps(scale), _mm512_set1_ps(lower), nearest));
+    const vm::Vec<float> number =
+        bits < 32 ? vm::Vec<float>::fromIntegers(x >> (32 - bits)) : _mm512_cvt_roundepu32_ps(x.v, vm::nearestEven);
+    _mm512_mask_storeu_ps(r, mask, fma(number, scale, lower).v);
   }
   void store(double* r, __mmask16 mask, Words x) const {
-    storeHalf(r, mask, _mm512_castsi512_si256(x));
-    storeHalf(r + 8, mask >> 8, _mm512_extracti64x4_epi64(x, 1));
+    x = x >> (32 - bits);
+    storeHalf(r, mask, _mm512_castsi512_si256(x.v));
+    if (mask > 0xFF) storeHalf(r + 8, mask >> 8, _mm512_extracti64x4_epi64(x.v, 1));
   }
   void storeHalf(double* r, __mmask8 mask, __m256i x) const {
-    const __m512d number = bits == 31 ? _mm512_cvtepi32_pd(_mm256_srli_epi32(x, 1)) : _mm512_cvtepu32_pd(x);
-    _mm512_mask_storeu_pd(r, mask,
-                          _mm512_fmadd_round_pd(number, _mm512_set1_pd(scale), _mm512_set1_pd(lower), nearest));
+    const vm::Vec<double> number = bits < 32 ? _mm512_cvtepi32_pd(x) : _mm512_cvtepu32_pd(x);
+    _mm512_mask_storeu_pd(r, mask, fma(number, scale, lower).v);
   }
 };
 
 template <int bits>
 struct Number<std::uint32_t, bits> {
   Number(std::uint32_t, std::uint32_t) {}
-  void store(std::uint32_t* r, __mmask16 mask, Words x) const { _mm512_mask_storeu_epi32(r, mask, x); }
+  void store(std::uint32_t* r, __mmask16 mask, Words x) const { _mm512_mask_storeu_epi32(r, mask, x.v); }
 };
 
-// Columns `first` to `last` of n results, which begin with word `start` of row m.
-template <class Column, class Number, class T>
-void deliverColumns(const DigitalSequence& sequence, std::int64_t first, std::int64_t last, std::uint32_t m,
-                    std::int64_t start, std::int64_t n, T* r, Number number) {
-  const std::int64_t length = std::int64_t{sequence.dimension} << Column::pointBits(sequence);
-  for (std::int64_t word = first; word < last; word += width) {
-    std::int64_t at = word - start;
-    if (at >= n || (at + width <= 0 && at + length >= n)) continue;
-    const Column column(sequence, word);
-    Words x = column.row(m);
-    for (std::uint32_t row = m;; ++row) {
-      number.store(r + at, column.used() & firstLanes(n - at) & ~firstLanes(-at), x);
-      at += length;
+// The next n results: the words of successive rows, from word `start` of row m on.
+template <class T, int bits>
+struct Request {
+  const DigitalSequence& sequence;
+  std::uint32_t m;
+  std::int64_t start, n;
+  T* r;
+  Number<T, bits> number;
+
+  // Writes those in the columns that hold words `begin` to `end` of every row.
+  template <class Column, int count>
+  void deliverColumns(std::int64_t begin, std::int64_t end) const {
+    const auto [sequence, m, start, n, r, number] = *this;  // in registers, as results could overwrite memory
+    const std::int64_t length = std::int64_t{sequence.dimension} << Column::pointBits(sequence);
+    const __mmask16 lastUsed = countFrom(begin + (count - 1) * width) < static_cast<std::uint32_t>(end);
+    const auto used = [=](int i) { return i + 1 == count ? lastUsed : __mmask16{0xFFFF}; };
+
+    std::uint32_t row = m;
+    Column columns[count];
+    Words x[count], step0[count], step1[count];
+#pragma GCC unroll 4
+    for (int i = 0; i < count; ++i) {
+      columns[i] = Column(sequence, begin + i * width);
+      x[i] = columns[i].ofRow(row);
+      step0[i] = columns[i].step(0);
+      step1[i] = columns[i].step(1);
+    }
+
+    for (std::int64_t at = begin - start;;) {
+      const auto deliverRow = [&](auto word) {
+#pragma GCC unroll 4
+        for (int i = 0; i < count; ++i) number.store(r + at + i * width, used(i), word(i));
+        at += length;
+        ++row;
+      };
+      const std::int64_t left = at < 0 ? -1 : n - at - count * width;  // behind this row; negative when it's cut off
+      if (left >= 3 * length && row % 4 == 0) {
+        // Four rows at once: they differ by the steps of the two lowest bits.
+        deliverRow([&](int i) { return x[i]; });
+        deliverRow([&](int i) { return x[i] ^ step0[i]; });
+        deliverRow([&](int i) { return x[i] ^ step0[i] ^ step1[i]; });
+        deliverRow([&](int i) { return x[i] = x[i] ^ step1[i]; });
+      } else if (left >= 0) {
+        deliverRow([&](int i) { return x[i]; });
+      } else {
+#pragma GCC unroll 4
+        for (int i = 0; i < count; ++i) {
+          const std::int64_t place = at + i * width;
+          const __mmask16 wanted = used(i) & (countFrom(place) < static_cast<std::uint32_t>(n));
+          if (wanted == 0) continue;
+          // The wanted lanes move to the front: others before them could lie on a page that isn't there, which costs
+          // the processor a long detour.
+          number.store(r + std::max<std::int64_t>(place, 0), _bzhi_u32(0xFFFF, std::popcount(wanted)),
+                       _mm512_maskz_compress_epi32(wanted, x[i].v));
+        }
+        at += length;
+        ++row;
+      }
       if (at >= n) break;
-      x ^= column.step(std::countr_one(row));
+      const int bit = std::countr_zero(row);
+#pragma GCC unroll 4
+      for (int i = 0; i < count; ++i) x[i] = x[i] ^ columns[i].step(bit);
     }
   }
-}
 
-template <class Column, class T>
-void deliverAll(const DigitalSequence& sequence, std::int64_t start, std::int64_t n, T* r, T a, T b) {
-  const int s = Column::pointBits(sequence);
-  const std::int64_t length = std::int64_t{sequence.dimension} << s;
-  std::uint32_t m = sequence.index >> s;
-  start += std::int64_t{sequence.dimension} * (sequence.index - (m << s));
-  const Number<T, 31> number(a, b);
-  constexpr std::int64_t piece = 4096;
-  while (n > 0) {
-    const std::int64_t count = std::min(n, std::max(piece, 4 * length));
-    deliverColumns<Column>(sequence, 0, length, m, start, count, r, number);
-    r += count;
-    n -= count;
-    start += count;
-    m += start / length;
-    start %= length;
+  // The registers hold four columns and their steps.
+  template <class Column>
+  void deliverWords(std::int64_t begin, std::int64_t end) const {
+    for (; begin < end; begin += 4 * width) {
+      if (end - begin > 3 * width)
+        deliverColumns<Column, 4>(begin, std::min(begin + 4 * width, end));
+      else if (end - begin > 2 * width)
+        deliverColumns<Column, 3>(begin, end);
+      else if (end - begin > width)
+        deliverColumns<Column, 2>(begin, end);
+      else
+        deliverColumns<Column, 1>(begin, end);
+    }
   }
+
+  template <class Column>
+  void deliver() const {
+    const int s = Column::pointBits(sequence);
+    Request rows = *this;
+    rows.m = m >> s;
+    rows.start += std::int64_t{sequence.dimension} * (m - (rows.m << s));
+    const std::int64_t length = std::int64_t{sequence.dimension} << s, end = rows.start + n;
+    // Results inside a single row take only some of its columns.
+    if (end <= length)
+      rows.template deliverWords<Column>(rows.start & -width, end);
+    else
+      rows.template deliverWords<Column>(0, length);
+  }
+  void deliver() const { sequence.dimension <= 12 ? deliver<ShortColumn>() : deliver<LongColumn>(); }
+};
+
+// Threads take blocks of components.
+constexpr std::int64_t block = 2 * width;
+
+// Threads pay from so many points of so many dimensions on.
+constexpr struct {
+  std::int64_t dimension, points;
+} worthwhile[] = {{64, 131072}, {250, 8192}, {500, 256}, {1000, 64}, {2000, 32}, {4000, 8}, {16000, 2}, {32000, 1}};
+
+bool spreadOverThreads(std::int64_t dimension, std::int64_t points) {
+  return std::any_of(std::begin(worthwhile), std::end(worthwhile),
+                     [=](const auto& least) { return dimension >= least.dimension && points >= least.points; }) &&
+         coreFunction<decltype(ozt_gak_serv_threader_get_num_threads_limit)>(
+             "ozt_gak_serv_threader_get_num_threads_limit")() > 1;
 }
 
 }  // namespace
 
 void DigitalSequence::moveTo(std::uint32_t n) {
   for (std::uint32_t first = 0; first < dimension; first += width) {
-    const Part part{*this, first};
-    _mm512_mask_storeu_epi32(point + first, part.used, part.point(n));
+    const Components components(*this, first);
+    _mm512_mask_storeu_epi32(point + first, components.used, components.ofPoint(n).v);
   }
   index = n;
 }
 
 template <class T>
 void deliver(const DigitalSequence& sequence, std::uint32_t delivered, int n, T* r, T a, T b) {
-  if (sequence.dimension < width)
-    deliverAll<ShortColumn>(sequence, delivered, n, r, a, b);
-  else
-    deliverAll<LongColumn>(sequence, delivered, n, r, a, b);
+  const std::int64_t dimension = sequence.dimension;
+  const std::int64_t pending = delivered == 0 ? 0 : std::min<std::int64_t>(dimension - delivered, n);
+  const std::int64_t points = (n - pending) / dimension, whole = points * dimension;
+  if (!spreadOverThreads(dimension, points)) {
+    Request<T, 31>{sequence, sequence.index, delivered, n, r, {a, b}}.deliver();
+    return;
+  }
+
+  const std::uint32_t next = sequence.index + (pending > 0);
+  Request<T, 31>{sequence, sequence.index, delivered, pending, r, {a, b}}.deliver();
+  Request<T, 32> request{sequence, next, 0, whole, r + pending, {a, b}};
+  coreFunction<decltype(ozt_gak_serv_threader_for)>("ozt_gak_serv_threader_for")(
+      (dimension + block - 1) / block, 0, &request, [](std::int64_t i, std::int64_t, std::int64_t, void* context) {
+        const auto& request = *static_cast<Request<T, 32>*>(context);
+        const std::int64_t begin = i * block, end = std::min<std::int64_t>(begin + block, request.sequence.dimension);
+        if (end - begin > width)
+          request.template deliverColumns<LongColumn, 2>(begin, end);
+        else
+          request.template deliverColumns<LongColumn, 1>(begin, end);
+      });
+  Request<T, 31>{sequence, next + static_cast<std::uint32_t>(points), 0, n - pending - whole, r + pending + whole,
+                 {a, b}}
+      .deliver();
 }
 template void deliver(const DigitalSequence&, std::uint32_t, int, std::uint32_t*, std::uint32_t, std::uint32_t);
 template void deliver(const DigitalSequence&, std::uint32_t, int, float*, float, float);

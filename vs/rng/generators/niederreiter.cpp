@@ -58,40 +58,28 @@ Directions directions(std::uint32_t p) {
 }
 
 struct Niederreiter : QuasiRandom<Niederreiter, dimensions, 320> {
-  // A caller gives D, a 1, the kind of his tables, and D polynomials or 32 direction numbers for each of D dimensions.
-  enum Kind { Polynomials = 1, DirectionNumbers = 4 };
+  static Directions builtInDirections(std::uint64_t j) { return directions(polynomials[j]); }
 
-  int seed(std::span<const std::uint32_t> w) {
-    if (w.size() >= 3 && static_cast<std::int32_t>(w[0]) > 0 && w[1] == 1) {
-      const std::uint64_t d = w[0];
-      const std::span<const std::uint32_t> table = w.subspan(3);
-      if (w[2] == Polynomials && table.size() >= d) {
-        if (std::any_of(table.begin(), table.begin() + d, [](std::uint32_t p) { return degree(p) < 1; }))
-          return StatusBadArgument;
-        return startAnywhere(d, [&](std::uint64_t j) { return directions(table[j]); });
-      }
-      if (w[2] == DirectionNumbers && table.size() >= 32 * d)
-        return startAnywhere(d, [&](std::uint64_t j) {
-          Directions v;
-          std::copy_n(&table[32 * j], 32, v.begin());
-          return v;
-        });
-    }
-    return start(builtInDimension(w), [](std::uint64_t j) { return directions(polynomials[j]); });
-  }
-
+  // Large tables lie in one chunk with the current point. It has no room for a second copy by bits.
   template <class DirectionsOf>
-  int startAnywhere(std::uint64_t d, const DirectionsOf& directionsOf) {
+  int startWith(std::uint64_t d, const DirectionsOf& directionsOf) {
     if (d <= dimensions) return start(d, directionsOf);
     std::uint32_t* const table = addTable(ChunkNiederreiterTable, d, false);
     if (table == nullptr) return RngStatusNoMemory;
-    writeTables(d, directionsOf, {table, 32, nullptr, 0, table + 32 * d});
-    return start(d);
+    return start(d, directionsOf, {table, 32, nullptr, 0, table + 32 * d});
+  }
+
+  std::optional<int> startWithPolynomials(std::uint32_t kind, std::uint64_t d, std::span<const std::uint32_t> table) {
+    if (kind != 1 || table.size() < d) return {};
+    if (std::any_of(table.begin(), table.begin() + d, [](std::uint32_t p) { return p < 2; })) return StatusBadArgument;
+    return startWith(d, [=](std::uint64_t j) { return directions(table[j]); });
   }
 
   void findTables(DigitalSequence& sequence) const {
-    std::uint32_t* table = static_cast<std::uint32_t*>(__gakSearchChunk(this, ChunkNiederreiterTable));
-    if (table != nullptr) sequence = {dimension, pointIndex, table + std::uint64_t{32} * dimension, table, 32, 1};
+    if (void* chunk = __gakSearchChunk(this, ChunkNiederreiterTable)) {
+      std::uint32_t* const table = static_cast<std::uint32_t*>(chunk);
+      sequence = {dimension, pointIndex, table + std::uint64_t{32} * dimension, table, 32, 1};
+    }
   }
 };
 

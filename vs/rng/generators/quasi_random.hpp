@@ -2,6 +2,7 @@
 
 #include <array>
 #include <limits>
+#include <optional>
 
 #include "platform/core.hpp"
 #include "vs/rng/chunks.hpp"
@@ -10,17 +11,21 @@
 
 namespace rng {
 
-/// Direction numbers of one dimension.
+/// Direction numbers V[0] to V[31] of one dimension.
 using Directions = std::array<std::uint32_t, 32>;
 
-/// Streams of a digital sequence's components, point after point, from point 1 on. Sobol and Niederreiter streams
-/// differ in their direction numbers, and in how many dimensions find room in the state; a caller's larger tables lie
-/// in chunks. `Generator` has, besides seed():
+/// Streams of a digital sequence's components, point after point, from point 1 on. Generators differ in their direction
+/// numbers and in how many dimensions find room in the state; a caller's larger tables lie in chunks. A generator has
 ///
-///     bool findTables(DigitalSequence& sequence) const;     // points the sequence to the chunks, if there are any
+///     static Directions builtInDirections(std::uint64_t j);                         // of dimension j, from 0 on
+///     int startWith(std::uint64_t dimension, const auto& directionsOf);             // a caller's direction numbers
+///     std::optional<int> startWithPolynomials(std::uint32_t kind, std::uint64_t dimension,
+///                                             std::span<const std::uint32_t> table);  // nothing when it isn't one
+///     void findTables(DigitalSequence& sequence) const;   // leads it to the tables in chunks, if there are any
 template <class Generator, std::uint32_t maxDimension, std::uint32_t planeWords>
 struct QuasiRandom : Stream {
-  static constexpr std::uint32_t everyComponent = 0xFFFFFFFF;
+  static constexpr std::uint32_t everyComponent = 0xFFFFFFFF, lastPoint = 0xFFFFFFFE;
+  static constexpr bool refusesEmptyCount = true;  // when skipping
 
   std::uint32_t pointIndex;  // of the current point
   std::uint32_t dimension;
@@ -31,57 +36,71 @@ struct QuasiRandom : Stream {
   std::uint32_t directionTable[maxDimension][33];
   alignas(64) std::uint32_t bitPlanes[32][planeWords];  // the same table, by bits
 
-  /// With one stream for every component, as many as the largest int, a stream gives component k of every point.
+  /// The seeds are the number of dimensions and, if the caller has tables of his own, a 1, their kind and the tables.
+  /// Seeds that make no sense give the built-in tables.
+  int seed(std::span<const std::uint32_t> seeds) {
+    if (seeds.size() > 3 && static_cast<std::int32_t>(seeds[0]) > 0 && seeds[1] == 1) {
+      constexpr std::uint32_t directionNumbers = 4;  // all 32 of every dimension
+      const std::uint64_t d = seeds[0];
+      const std::span<const std::uint32_t> table = seeds.subspan(3);
+      if (seeds[2] == directionNumbers && table.size() >= 32 * d)
+        return generator().startWith(d, [=](std::uint64_t j) {
+          Directions v;
+          std::copy_n(&table[32 * j], 32, v.begin());
+          return v;
+        });
+      if (const auto status = generator().startWithPolynomials(seeds[2], d, table)) return *status;
+    }
+    const bool builtIn = !seeds.empty() && seeds[0] - 1 < maxDimension;
+    return start(builtIn ? seeds[0] : 1, Generator::builtInDirections);
+  }
+
+  /// Of as many streams as the largest int says, each gives one component of every point.
   int leapfrog(std::uint32_t k, int streams) {
     if (streams != std::numeric_limits<int>::max() || k >= dimension) return RngStatusNoLeapfrog;
     if (k == leapfrogComponent) return RngStatusOk;
-    const bool delivered = pendingCount != 0 && k < dimension - pendingCount;
     DigitalSequence component = points().component(k);
+    bool delivered = pendingCount != 0 && k < dimension - pendingCount;
     if (leapfrogComponent != everyComponent) {
-      *component.point = 0;  // it was left behind at some earlier point
-      component.index = 0;
+      // Component k was left behind at some earlier point, so it starts from the origin.
+      *component.point = component.index = 0;
+      delivered = true;
     }
-    if (leapfrogComponent != everyComponent || delivered) component.moveTo(++pointIndex);
+    if (delivered) component.moveTo(pointIndex += pointIndex <= lastPoint);
     pendingCount = 0;
     leapfrogComponent = k;
     return RngStatusOk;
   }
 
   int skip(std::uint64_t count) {
-    constexpr std::uint32_t last = 0xFFFFFFFE;
-    const std::uint64_t whole = count / delivering().dimension;
-    if (whole > last || whole + pointIndex > last) return RngStatusNoSkipAhead;
-    advance(count);
+    DigitalSequence sequence = delivering();
+    const std::uint64_t points = count / sequence.dimension;
+    if (points > lastPoint || points + pointIndex > lastPoint) return RngStatusNoSkipAhead;
+    advance(sequence, count);
     return RngStatusOk;
   }
 
   template <class T>
   int numbers(T* r, int n, T a, T b) {
     const std::int64_t end = std::int64_t{pointIndex} + n;
-    if (end < 0 || end > std::numeric_limits<std::uint32_t>::max()) return RngStatusQrngCounterOverflow;
+    if (end < 0 || end > std::int64_t{lastPoint} + 1) return RngStatusQrngCounterOverflow;
     if (n > 0) {
-      const DigitalSequence sequence = delivering();
+      DigitalSequence sequence = delivering();
       deliver(sequence, delivered(sequence), n, r, a, b);
-      advance(n);
+      advance(sequence, n);
     }
     return RngStatusOk;
   }
 
   int restore(bool) {
-    const bool fits = dimension > 0 && (dimension <= maxDimension || points().point != currentPoint);
-    const bool valid =
-        fits && (leapfrogComponent == everyComponent ? pendingCount < dimension
-                                                     : leapfrogComponent < dimension && pendingCount == 0);
-    return valid ? RngStatusOk : RngStatusBadFileFormat;
+    const bool hasTables = dimension > 0 && (dimension <= maxDimension || points().point != currentPoint);
+    const bool valid = leapfrogComponent == everyComponent ? pendingCount < dimension
+                                                           : leapfrogComponent < dimension && pendingCount == 0;
+    return hasTables && valid ? RngStatusOk : RngStatusBadFileFormat;
   }
 
  protected:
-  /// The dimension that the seeds ask for, where the built-in tables have it.
-  static std::uint32_t builtInDimension(std::span<const std::uint32_t> seeds) {
-    return seeds.empty() || seeds[0] - 1 >= maxDimension ? 1 : seeds[0];
-  }
-
-  /// Where tables go: a row of direction numbers for each dimension, the same by bits if that has a place, and point 1.
+  /// Where tables go: a row of direction numbers for each dimension, the same by bits if there is room, and point 1.
   struct Places {
     std::uint32_t* rows;
     std::size_t wordsPerRow;
@@ -89,20 +108,31 @@ struct QuasiRandom : Stream {
     std::size_t wordsPerPlane;
     std::uint32_t* point;
   };
+
+  /// Starts a stream with these tables, which go to the state unless another place is given.
   template <class DirectionsOf>
-  static void writeTables(std::uint64_t dimension, const DirectionsOf& directionsOf, const Places& to) {
-    for (std::uint64_t j = 0; j < dimension; ++j) {
+  int start(std::uint64_t d, const DirectionsOf& directionsOf, const Places& to) {
+    for (std::uint64_t j = 0; j < d; ++j) {
       const Directions v = directionsOf(j);
       std::copy(v.begin(), v.end(), to.rows + j * to.wordsPerRow);
       to.point[j] = v[0];
       if (to.planes != nullptr)
-        for (int c = 0; c < 32; ++c) to.planes[c * to.wordsPerPlane + j] = v[c];
+        for (int bit = 0; bit < 32; ++bit) to.planes[bit * to.wordsPerPlane + j] = v[bit];
     }
+    pointIndex = 1;
+    dimension = d;
+    leapfrogComponent = everyComponent;
+    pendingCount = 0;
+    return RngStatusOk;
+  }
+  template <class DirectionsOf>
+  int start(std::uint64_t d, const DirectionsOf& directionsOf) {
+    return start(d, directionsOf, {directionTable[0], 33, bitPlanes[0], planeWords, currentPoint});
   }
 
-  /// A new chunk for a stream of this dimension, or null.
-  std::uint32_t* addTable(ChunkId id, std::uint64_t dimension, bool shared) {
-    const std::uint64_t size = *chunkSize(id, dimension);
+  /// A new chunk for a stream of d dimensions, or null.
+  std::uint32_t* addTable(ChunkId id, std::uint64_t d, bool shared) {
+    const std::uint64_t size = *chunkSize(id, d);
     void* const data = size > std::numeric_limits<std::uint32_t>::max() ? nullptr : allocate(size);
     if (data == nullptr) return nullptr;
     ChunkKey key = {0, 0};
@@ -112,24 +142,12 @@ struct QuasiRandom : Stream {
     return nullptr;
   }
 
-  /// Starts a stream whose tables are in their chunks, or else one with these tables in its state.
-  int start(std::uint32_t newDimension) {
-    pointIndex = 1;
-    dimension = newDimension;
-    leapfrogComponent = everyComponent;
-    pendingCount = 0;
-    return RngStatusOk;
-  }
-  template <class DirectionsOf>
-  int start(std::uint32_t newDimension, const DirectionsOf& directionsOf) {
-    writeTables(newDimension, directionsOf, {directionTable[0], 33, bitPlanes[0], planeWords, currentPoint});
-    return start(newDimension);
-  }
-
  private:
+  Generator& generator() { return static_cast<Generator&>(*this); }
+
   DigitalSequence points() {
     DigitalSequence sequence{dimension, pointIndex, currentPoint, bitPlanes[0], 1, planeWords};
-    static_cast<const Generator*>(this)->findTables(sequence);
+    generator().findTables(sequence);
     return sequence;
   }
   /// What the stream delivers: one component alone is a sequence too.
@@ -139,12 +157,11 @@ struct QuasiRandom : Stream {
   std::uint32_t delivered(const DigitalSequence& sequence) const {
     return pendingCount == 0 ? 0 : sequence.dimension - pendingCount;
   }
-  void advance(std::uint64_t count) {
-    DigitalSequence sequence = delivering();
+  void advance(DigitalSequence& sequence, std::uint64_t count) {
     count += delivered(sequence);
     sequence.moveTo(pointIndex += count / sequence.dimension);
-    const std::uint32_t started = count % sequence.dimension;
-    pendingCount = started == 0 ? 0 : sequence.dimension - started;
+    const std::uint32_t begun = count % sequence.dimension;
+    pendingCount = begun == 0 ? 0 : sequence.dimension - begun;
   }
 };
 

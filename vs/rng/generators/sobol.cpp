@@ -55,14 +55,12 @@ constexpr Dimension dimensions[] = {
 
 constexpr int degree(std::uint32_t polynomial) { return std::bit_width(polynomial) - 1; }
 
-// The first dimension.
-Directions halves() {
-  Directions v;
-  for (int c = 0; c < 32; ++c) v[c] = 0x80000000 >> c;
-  return v;
+// Direction number i is the fraction m[i] / 2^(i + 1), where m[i] is odd.
+Directions fractions(Directions m) {
+  for (int i = 0; i < 32; ++i) m[i] <<= 31 - i;
+  return m;
 }
 
-// m_i is an odd number below 2^i, and V[i] the fraction m_i / 2^i, counting from m_1 and V[1].
 Directions directions(std::uint32_t polynomial, const std::uint32_t* initial) {
   const int s = degree(polynomial);
   Directions m;
@@ -72,87 +70,62 @@ Directions directions(std::uint32_t polynomial, const std::uint32_t* initial) {
     for (int k = 0; k < s; ++k)
       if (polynomial >> k & 1) m[i] ^= m[i - s + k] << (s - k);
   }
-  for (int i = 0; i < 32; ++i) m[i] <<= 31 - i;
-  return m;
+  return fractions(m);
 }
 
-// Tables in a caller's seed words. Behind the number of dimensions D, a 1 and the kind of tables come a polynomial for
-// each dimension from 2 or 1 on, a stride r and r words with the initial values of each of these dimensions, or what
-// the kind has of them; or 32 direction numbers for every dimension.
-class CallersTables {
-  enum Kind { Polynomials = 1, InitialValues = 2, Both = 3, DirectionNumbers = 4, BothFromFirst = 11 };
-
-  std::span<const std::uint32_t> words;
-  std::uint32_t kind = words[2];
-  std::uint64_t first = kind == BothFromFirst || kind == DirectionNumbers ? 0 : 1, described = dimension() - first;
-  bool polynomials = kind == Polynomials || kind == Both || kind == BothFromFirst;
-  bool initialValues = kind == InitialValues || kind == Both || kind == BothFromFirst;
-  std::uint64_t strideAt = polynomials ? 3 + described : 3;
-  std::uint64_t stride = initialValues && strideAt < words.size() ? words[strideAt] : 0;
-
-  std::uint32_t polynomial(std::uint64_t j) const {
-    return polynomials ? words[3 + j - first] : dimensions[j - 1].polynomial;
-  }
-
- public:
-  explicit CallersTables(std::span<const std::uint32_t> seeds) : words(seeds) {}
-  static bool announcedBy(std::span<const std::uint32_t> seeds) {
-    return seeds.size() >= 4 && static_cast<std::int32_t>(seeds[0]) > 0 && seeds[1] == 1;
-  }
-
-  std::uint32_t dimension() const { return words[0]; }
-  bool fitIntoState() const { return kind == Polynomials || kind == InitialValues; }
-  bool complete() const {
-    if (kind == DirectionNumbers) return words.size() >= 3 + 32 * described;
-    return (polynomials || initialValues) && (!fitIntoState() || dimension() <= std::size(dimensions) + 1) &&
-           words.size() >= (initialValues ? strideAt + 1 + stride * described : strideAt);
-  }
-  // Every polynomial needs as many initial values as its degree says.
-  bool valid() const {
-    if (kind == DirectionNumbers) return true;
-    for (std::uint64_t j = first; j < dimension(); ++j) {
-      const int s = degree(polynomial(j));
-      if (s < 1 || static_cast<std::uint64_t>(s) > (initialValues ? stride : std::size(Dimension{}.initial)))
-        return false;
-    }
-    return true;
-  }
-  Directions operator()(std::uint64_t j) const {
-    if (j < first) return halves();
-    if (kind == DirectionNumbers) {
-      Directions v;
-      std::copy_n(&words[3 + 32 * j], 32, v.begin());
-      return v;
-    }
-    return directions(polynomial(j),
-                      initialValues ? &words[strideAt + 1 + stride * (j - first)] : dimensions[j - 1].initial);
-  }
+// What a caller's tables consist of: a polynomial for each dimension, initial values for each dimension, or both. The
+// rest is built in. The first dimension may be left out; larger tables go to chunks.
+constexpr struct Kind {
+  std::uint32_t number;
+  bool polynomials, initialValues, firstDimension, inState;
+} kinds[] = {
+    {1, true, false, false, true},
+    {2, false, true, false, true},
+    {3, true, true, false, false},
+    {11, true, true, true, false},
 };
 
 struct Sobol : QuasiRandom<Sobol, 40, 48> {
-  int seed(std::span<const std::uint32_t> seeds) {
-    if (CallersTables::announcedBy(seeds)) {
-      const CallersTables tables(seeds);
-      if (tables.complete()) {
-        if (!tables.valid()) return StatusBadArgument;
-        return tables.fitIntoState() ? start(tables.dimension(), tables) : startInChunks(tables);
-      }
-    }
-    return start(builtInDimension(seeds), [](std::uint32_t j) {
-      return j == 0 ? halves() : directions(dimensions[j - 1].polynomial, dimensions[j - 1].initial);
-    });
+  static Directions builtInDirections(std::uint64_t j) {
+    if (j > 0) return directions(dimensions[j - 1].polynomial, dimensions[j - 1].initial);
+    Directions ones;
+    ones.fill(1);
+    return fractions(ones);
   }
 
-  int startInChunks(const CallersTables& tables) {
-    const std::uint64_t d = tables.dimension();
-    // Directions never change, so copies of the stream share them.
+  template <class DirectionsOf>
+  int startWith(std::uint64_t d, const DirectionsOf& directionsOf) {
+    // Direction numbers never change, so copies of the stream share them.
     std::uint32_t *const table = addTable(ChunkSobolTable, d, true), *const point = addTable(ChunkSobolPoint, d, false);
     if (table == nullptr || point == nullptr) return RngStatusNoMemory;
-    writeTables(d, tables, {table, 32, table + 32 * d, planeWords(d), point});
-    return start(d);
+    return start(d, directionsOf, {table, 32, table + 32 * d, wordsPerPlane(d), point});
   }
 
-  static std::uint64_t planeWords(std::uint64_t dimension) { return 16 * (dimension / 16 + 1); }
+  // The polynomials come first, then the initial values: their number for each dimension, and so many of each.
+  std::optional<int> startWithPolynomials(std::uint32_t number, std::uint64_t d, std::span<const std::uint32_t> table) {
+    const Kind* kind = std::find_if(std::begin(kinds), std::end(kinds), [=](Kind k) { return k.number == number; });
+    if (kind == std::end(kinds) || (kind->inState && d > std::size(dimensions) + 1)) return {};
+    const std::uint64_t first = kind->firstDimension ? 0 : 1, given = d - first;
+    const std::uint64_t initialAt = kind->polynomials ? given : 0;
+    std::uint64_t stride = std::size(dimensions[0].initial);
+    if (kind->initialValues && table.size() > initialAt) stride = table[initialAt];
+    if (table.size() < initialAt + (kind->initialValues ? 1 + stride * given : 0)) return {};
+
+    const auto polynomial = [&](std::uint64_t j) {
+      return kind->polynomials ? table[j - first] : dimensions[j - 1].polynomial;
+    };
+    const auto directionsOf = [&](std::uint64_t j) {
+      if (j < first) return builtInDirections(j);
+      return directions(polynomial(j),
+                        kind->initialValues ? &table[initialAt + 1 + stride * (j - first)] : dimensions[j - 1].initial);
+    };
+    // A polynomial needs as many initial values as its degree says.
+    for (std::uint64_t j = first; j < d; ++j)
+      if (polynomial(j) < 2 || static_cast<std::uint64_t>(degree(polynomial(j))) > stride) return StatusBadArgument;
+    return kind->inState ? start(d, directionsOf) : startWith(d, directionsOf);
+  }
+
+  static std::uint64_t wordsPerPlane(std::uint64_t d) { return 16 * (d / 16 + 1); }
 
   void findTables(DigitalSequence& sequence) const {
     const std::uint32_t* table = static_cast<const std::uint32_t*>(__gakSearchChunk(this, ChunkSobolTable));
@@ -160,7 +133,7 @@ struct Sobol : QuasiRandom<Sobol, 40, 48> {
     if (table == nullptr || point == nullptr) return;
     sequence.point = point;
     sequence.directions = table + std::uint64_t{32} * dimension;
-    sequence.bitStep = planeWords(dimension);
+    sequence.bitStep = wordsPerPlane(dimension);
   }
 };
 
