@@ -22,10 +22,10 @@
 ///   Mask settle(V x…, V& y…, Mask)     settles some of the special lanes at once and returns those that remain
 ///   int special(x…, T& y…)             0 or the status to report; `void` when the function never reports
 ///   vectors                            vectors in a main round
-///   stridedVectors                     the same for strided calls; they finish one by one what is left behind these
+///   stridedVectors                     the same in strided calls, whose last elements are finished one by one
 ///   Environment                        what a call does with the floating-point control
 ///   silentSpecials                     no scalar code when the thread reports no errors: vector results stand
-/// Scalar parameters are members of the function, which EXPORT_SCALAR and its kin construct with them.
+/// Scalar parameters are members of the function.
 namespace vm {
 
 /// A string as a template argument.
@@ -108,7 +108,7 @@ class Kernel {
       for (int j = 0; j < results; ++j)
         if (call.r[j].increment != 1) distribute(y[j], part.n, call.r[j].at(i), call.r[j].increment);
     }
-    for (int i = whole; i < call.n; i += lanes) remainder(f, call, i, std::min(call.n - i, lanes), environment);
+    if (whole < call.n) finishOneByOne(f, call, whole, environment);
   }
 
  private:
@@ -207,26 +207,41 @@ class Kernel {
     asm("" : "+r"(test) : "v"(y.re.v), "v"(y.im.v));
   }
 
-  /// Fewer elements than a main round has: computed together, then finished one by one in order.
-  static void remainder(const F& f, const Call& call, int first, int active, typename F::Environment& environment) {
-    Elements<1> e;
-    Pass pass[1];
-    for (int j = 0; j < arguments; ++j) {
-      for (int k = 0; k < lanes; ++k) e.x[j][k] = *call.a[j].at(first + (k < active ? k : 0));
-      pass[0].x[j] = load(e.x[j]);
-    }
-    std::uint64_t special = vectorPath<Compare::Quiet>(f, pass[0]) & ((1ull << active) - 1);
-    if constexpr (!neverSpecial)
-      if (special != 0) special = settle(f, pass, special, environment);
-    for (int j = 0; j < results; ++j) store(e.y[j], pass[0].y[j]);
-    for (int k = 0; k < active; ++k) {
+  /// The last elements of a strided call, fewer than a main round has: computed together, finished in order.
+  [[gnu::noinline]] static void finishOneByOne(const F& f, const Call& call, int first,
+                                               typename F::Environment& environment) {
+    for (; first < call.n; first += lanes) {
+      const int active = std::min(call.n - first, lanes);
+      Elements<1> e;
+      Pass pass[1];
+      for (int j = 0; j < arguments; ++j) {
+        for (int k = 0; k < lanes; ++k) e.x[j][k] = *call.a[j].at(first + (k < active ? k : 0));
+        pass[0].x[j] = load(e.x[j]);
+      }
+      std::uint64_t special = vectorPath<Compare::Quiet>(f, pass[0]) & ((1ull << active) - 1);
       if constexpr (!neverSpecial)
-        if (special >> k & 1) finishSpecial(f, call, first + k, e, k);
-      for (int j = 0; j < results; ++j) *call.r[j].at(first + k) = e.y[j][k];
+        if (special != 0) special = settle(f, pass, special, environment);
+      for (int j = 0; j < results; ++j) store(e.y[j], pass[0].y[j]);
+      for (int k = 0; k < active; ++k) {
+        if constexpr (!neverSpecial)
+          if (special >> k & 1) finishSpecial(f, call, first + k, e, k);
+        for (int j = 0; j < results; ++j) *call.r[j].at(first + k) = e.y[j][k];
+      }
     }
   }
 
-  /// The function's vector arithmetic by its class; returns the special lanes.
+  /// g(arguments…, results…), as the function's class has them.
+  template <class G, class X, class Y>
+  [[gnu::always_inline]] static auto onAll(G g, X& x, Y& y) {
+    if constexpr (arguments == 2)
+      return g(x[0], x[1], y[0]);
+    else if constexpr (results == 2)
+      return g(x[0], y[0], y[1]);
+    else
+      return g(x[0], y[0]);
+  }
+
+  /// The function's vector arithmetic; returns the special lanes.
   template <Compare C>
   [[gnu::always_inline]] static std::uint64_t vectorPath(const F& f, Pass& p) {
     if constexpr (neverSpecial) {
@@ -237,14 +252,11 @@ class Kernel {
       else
         p.y[0] = f.apply(p.x[0]);
       return 0;
-    } else if constexpr (!requires { &F::template core<C>; }) {
-      return ~0ull >> (64 - lanes);  // scalar code for every element
-    } else if constexpr (arguments == 2) {
-      return f.template core<C>(p.x[0], p.x[1], p.y[0]);
-    } else if constexpr (results == 2) {
-      return f.template core<C>(p.x[0], p.y[0], p.y[1]);
+    } else if constexpr (requires { &F::template core<C>; }) {
+      return onAll(
+          [&](auto&... xy) __attribute__((always_inline)) { return f.template core<C>(xy...); }, p.x, p.y);
     } else {
-      return f.template core<C>(p.x[0], p.y[0]);
+      return ~0ull >> (64 - lanes);  // scalar code for every element
     }
   }
 
@@ -256,17 +268,16 @@ class Kernel {
     std::uint64_t left = special;
 #pragma GCC unroll 8
     for (int v = 0; v < V; ++v) {
-      const A(&x)[arguments] = pass[v].x;
-      R(&y)[results] = pass[v].y;
       const auto mask = static_cast<typename R::Mask>(special >> (v * lanes));
       if (mask == 0) continue;
-      std::uint64_t rest = mask;
-      if constexpr (requires { f.settle(x[0], x[arguments - 1], y[0], mask); })
-        rest = f.settle(x[0], x[1], y[0], mask);
-      else if constexpr (requires { f.settle(x[0], y[0], y[results - 1], mask); })
-        rest = f.settle(x[0], y[0], y[1], mask);
-      else if constexpr (requires { f.settle(x[0], y[0], mask); })
-        rest = f.settle(x[0], y[0], mask);
+      const std::uint64_t rest = onAll(
+          [&](auto&... xy) {
+            if constexpr (requires { f.settle(xy..., mask); })
+              return f.settle(xy..., mask);
+            else
+              return mask;
+          },
+          pass[v].x, pass[v].y);
       left = (left & ~(all << (v * lanes))) | rest << (v * lanes);
     }
     if constexpr (F::silentSpecials)
@@ -302,14 +313,7 @@ class Kernel {
   /// and what stands there afterwards is the result: an error callback may have replaced it.
   template <int V>
   static void finishSpecial(const F& f, const Call& call, int i, Elements<V>& e, int k) {
-    const auto special = [&] {
-      if constexpr (arguments == 2)
-        return f.special(e.x[0][k], e.x[1][k], e.y[0][k]);
-      else if constexpr (results == 2)
-        return f.special(e.x[0][k], e.y[0][k], e.y[1][k]);
-      else
-        return f.special(e.x[0][k], e.y[0][k]);
-    };
+    const auto special = [&] { return onAll([&](auto&... xy) { return f.special(xy[k]...); }, e.x, e.y); };
     if constexpr (std::is_void_v<decltype(special())>) {
       special();
     } else if (const int status = special(); status != TupStatusOk) {
