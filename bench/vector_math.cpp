@@ -265,8 +265,7 @@ class Data {
 };
 
 /// Registers one row: calls of n elements.
-void measure(const std::string& row, const Operation& operation, int n, int increment) {
-  const Function& function = functions[std::string(operation.name.substr(1))];
+void measure(const std::string& row, const Operation& operation, const Function& function, int n, int increment) {
   const auto data = std::make_shared<Data>((n + 16) * increment, operation, function);
 
   const auto add = [&](int column, auto run) {
@@ -316,14 +315,24 @@ int main(int argc, char** argv) {
   benchmark::Initialize(&argc, argv);
   addFunctions();
   ozt_tup_kernel_SetMode(ERRMODE_IGNORE | TupModeFlushOff);
+  const auto functionOf = [](const Operation& operation) { return functions[std::string(operation.name.substr(1))]; };
   for (const Operation& operation : operations)
-    if (operation.isBuilt()) measure(std::string(operation.name), operation, 1024, 1);
+    if (operation.isBuilt()) measure(std::string(operation.name), operation, functionOf(operation), 1024, 1);
   // Calls that aren't the common ones: strided arrays, and a few elements.
   for (const char* name : {"sCeil", "dCeil", "sAbs", "dSqr", "sCopySign", "sModf", "sExp", "dExp"}) {
     const Operation& operation = *findOperation(name);
     if (!operation.isBuilt()) continue;
-    measure(std::string(name) + ", increments 2", operation, 512, 2);
-    for (const int few : {1, 4, 16}) measure(std::string(name) + ", n = " + std::to_string(few), operation, few, 1);
+    const Function function = functionOf(operation);
+    measure(std::string(name) + ", increments 2", operation, function, 512, 2);
+    for (const int few : {1, 4, 16})
+      measure(std::string(name) + ", n = " + std::to_string(few), operation, function, few, 1);
+  }
+  // Arguments that only a reduction by the bits of 2/pi can manage.
+  for (const char* name : {"sSin", "dSin", "sCos", "dCos", "sTan", "dTan", "sSinCos", "dSinCos"}) {
+    const Operation& operation = *findOperation(name);
+    Function function = functionOf(operation);
+    function.from = 1e20, function.to = 1e30;
+    if (operation.isBuilt()) measure(std::string(name) + ", huge", operation, function, 1024, 1);
   }
   Table table;
   benchmark::RunSpecifiedBenchmarks(&table);

@@ -10,8 +10,6 @@ namespace vm {
 namespace {
 template <Accuracy A>
 struct SinCos : TwoResults<float, "vsSinCos"> {
-  using V = Vec<float>;
-  using Mask = V::Mask;
   static constexpr int vectors = 2;
 
   template <Compare C>

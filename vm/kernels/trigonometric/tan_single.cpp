@@ -11,8 +11,6 @@ namespace vm {
 namespace {
 template <Accuracy A>
 struct Tan : Unary<float, "vsTan"> {
-  using V = Vec<float>;
-  using Mask = V::Mask;
   static constexpr int vectors = 2;
 
   template <Compare C>
