@@ -194,7 +194,7 @@ void measure(const Operation& operation, const Row& row) {
         b[i] = second(scalar ? c : c * chunk + i);
         reference(a[i], b[i], exact[i]);
       }
-      for (const Accuracy accuracy : {LA, HA, EP}) {
+      for (const Accuracy accuracy : operation.built()) {
         if (operation.arguments() == 2)
           callUnitStride(operation.entry(accuracy), chunk, {a, b, r[0]});
         else
@@ -209,7 +209,7 @@ void measure(const Operation& operation, const Row& row) {
     flint_cleanup();
   }
 
-  for (const Accuracy accuracy : {LA, HA, EP})
+  for (const Accuracy accuracy : operation.built())
     for (int j = 0; j < operation.results(); ++j) {
       const Worst<T>& w = worst[accuracy][j];
       const double bound = accuracy == LA ? row.bounds.la : accuracy == HA ? row.bounds.ha : row.bounds.ep;
@@ -225,7 +225,7 @@ void measure(const Operation& operation, const Row& row) {
 inline void expectAccuracy(std::initializer_list<Row> rows) {
   for (const Row& row : rows) {
     const Operation* operation = findOperation(row.name);
-    if (operation == nullptr || !operation->isBuilt())
+    if (operation == nullptr || operation->built().empty())
       ADD_FAILURE() << row.name << (operation ? " isn't built" : " is no operation");
     else
       operation->type() == 's' ? measure<float>(*operation, row) : measure<double>(*operation, row);

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "vm/frame/dispatch.hpp"
 #include "vm/frame/mode.hpp"
@@ -50,7 +51,14 @@ struct Operation {
   const AnyKernel* table(bool strided = false) const {
     return static_cast<const AnyKernel*>(find("ozt_tup_kernel_", strided, "_ttab"));
   }
-  bool isBuilt() const { return std::ranges::count(table(), table() + 3, nullptr) == 0; }
+  /// The accuracies whose kernels are there.
+  std::vector<Accuracy> built() const {
+    std::vector<Accuracy> accuracies;
+    for (const Accuracy accuracy : {LA, HA, EP})
+      if (table()[accuracy] != nullptr) accuracies.push_back(accuracy);
+    return accuracies;
+  }
+  bool isBuilt() const { return built().size() == 3; }
 
   /// The function behind which callers find the kernel.
   AnyKernel entry(Accuracy accuracy, bool strided = false) const {

@@ -69,7 +69,7 @@ void check(const Operation& operation, const Row& row) {
   std::fill_n(a, longest, row.arguments[0].as<T>());
   std::fill_n(b, longest, row.arguments.back().as<T>());
 
-  for (const Accuracy accuracy : {LA, HA, EP})
+  for (const Accuracy accuracy : operation.built())
     for (const int n : {1, longest}) {
       ozt_tup_kernel_ClearErrStatus();
       const std::uint32_t control = _mm_getcsr();
@@ -110,7 +110,7 @@ inline void expectValues(const std::vector<Row>& rows, std::uint32_t mode = 0) {
                                        ? std::vector{"s" + row.operation, "d" + row.operation}
                                        : std::vector{row.operation}) {
       const Operation* operation = findOperation(name);
-      if (operation == nullptr || !operation->isBuilt())
+      if (operation == nullptr || operation->built().empty())
         ADD_FAILURE() << name << (operation ? " isn't built" : " is no operation");
       else
         name[0] == 's' ? check<float>(*operation, row) : check<double>(*operation, row);

@@ -194,9 +194,8 @@ template <class F>
 void forEachKernel(F f) {
   ozt_tup_kernel_SetMode(ERRMODE_IGNORE | TupModeFlushOff);
   for (const Operation& operation : operations)
-    if (operation.isBuilt())
-      for (const Accuracy accuracy : {LA, HA, EP})
-        if (accuracy == LA || operation.kernels[accuracy] != operation.kernels[accuracy - 1]) f(operation, accuracy);
+    for (const Accuracy accuracy : operation.built())
+      if (accuracy == LA || operation.kernels[accuracy] != operation.kernels[accuracy - 1]) f(operation, accuracy);
 }
 }  // namespace
 

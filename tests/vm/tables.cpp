@@ -124,8 +124,7 @@ TEST(Stubs, ReachTheirSlotsWithTheCallersArguments) {
 
 TEST(StridedKernels, GoOnInTheirUnitStrideTwins) {
   for (const Operation& operation : operations) {
-    if (!operation.isBuilt()) continue;
-    for (const Accuracy accuracy : {LA, HA, EP}) {
+    for (const Accuracy accuracy : operation.built()) {
       const std::string kernel(operation.kernels[accuracy]);
       // Complex kernels that go element by element, and Conj, serve these calls themselves.
       if (operation.isComplex() && (kernel.starts_with("EX") || operation.name.ends_with("Conj"))) continue;

@@ -23,6 +23,9 @@ class Real {
   }
   ~Real() { mpfr_clear(value); }
 
+  /// Bits. A program with many costly entries may ask for fewer before anything else.
+  static inline int precision = 1536;
+
   explicit operator double() const { return mpfr_get_d(value, MPFR_RNDN); }
   explicit operator float() const { return mpfr_get_flt(value, MPFR_RNDN); }
 
@@ -41,6 +44,8 @@ class Real {
   BINARY(pow, pow)
   UNARY(operator-, neg)
   UNARY(rint, rint)
+  UNARY(sqrt, sqrt)
+  UNARY(exp, exp)
   UNARY(exp2, exp2)
   UNARY(log, log)
   UNARY(log10, log10)
@@ -52,6 +57,7 @@ class Real {
   UNARY(sinpi, sinpi)  // sin(pi a), exactly 0 and 1 where it should be
   UNARY(cospi, cospi)
   UNARY(tanpi, tanpi)
+  UNARY(erfc, erfc)
 #undef BINARY
 #undef UNARY
   static Real pi() {
@@ -67,7 +73,6 @@ class Real {
   }
 
  private:
-  static constexpr int precision = 1536;
   template <class Set>
     requires std::is_invocable_v<Set, mpfr_ptr>
   explicit Real(Set set) {

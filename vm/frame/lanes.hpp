@@ -105,6 +105,8 @@ LANES_INTEGER(std::uint64_t, 64, __mmask8)
     }                                                                                                             \
     friend Vec fnms(Vec a, Vec b, Vec c) { return _mm512_fnmsub_round_##P(a.v, b.v, c.v, nearestEven); }          \
     friend Vec sqrt(Vec a) { return _mm512_sqrt_round_##P(a.v, nearestEven); }                                    \
+    /** b when one of them is a NaN. */                                                                           \
+    friend Vec min(Vec a, Vec b) { return _mm512_min_round_##P(a.v, b.v, _MM_FROUND_NO_EXC); }                    \
     /** 1/a and 1/√a with a relative error below 2^-14, exact for powers of two (of four). */                   \
     friend Vec reciprocalEstimate(Vec a) { return _mm512_rcp14_##P(a.v); }                                        \
     friend Vec reciprocalRootEstimate(Vec a) { return _mm512_rsqrt14_##P(a.v); }                                  \
