@@ -19,3 +19,16 @@ OZT_EXPORT int _gakiRngUniformBits(int method, Stream* stream, int n, void* r);
 /// Words of uniform bits, from generators that have them. Of two that make a longer one the first is the lower half.
 OZT_EXPORT int _gakiRngUniformBits32(int method, Stream* stream, int n, std::uint32_t* r);
 OZT_EXPORT int _gakiRngUniformBits64(int method, Stream* stream, int n, std::uint64_t* r);
+
+/// Gaussian with mean a and standard deviation sigma. The method is one of these; any other is refused.
+enum GaussianMethod : int {
+  GaussianBoxMuller,   // one result from two uniform numbers
+  GaussianBoxMuller2,  // two results from two uniform numbers; the stream keeps one that isn't asked for yet
+  GaussianInverse,     // one result from one uniform number
+};
+OZT_EXPORT int _gaksRngGaussian(int method, Stream* stream, int n, float* r, float a, float sigma);
+OZT_EXPORT int _gakdRngGaussian(int method, Stream* stream, int n, double* r, double a, double sigma);
+
+/// With displacement a and scale beta: the density is exp(-(x - a) / beta) / beta from a on.
+OZT_EXPORT int _gaksRngExponential(int method, Stream* stream, int n, float* r, float a, float beta);
+OZT_EXPORT int _gakdRngExponential(int method, Stream* stream, int n, double* r, double a, double beta);

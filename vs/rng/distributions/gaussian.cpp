@@ -1,0 +1,138 @@
+// Gaussian numbers, by three methods.
+//
+// Box and Muller: two uniform numbers u and v stand for a point of the plane whose coordinates are Gaussian and
+// independent, at the distance sqrt(-2 ln u) from the origin and the angle 2 pi v. One method takes its sine alone, the
+// other one both coordinates. The inverse of the distribution function takes one uniform number each.
+#include <array>
+#include <cmath>
+#include <utility>
+
+#include "vs/rng/distributions/distribution.hpp"
+
+namespace rng {
+namespace {
+
+constexpr int block = 1024;  // results
+
+template <class T>
+constexpr T turn = 6.283185307179586;
+
+/// u becomes sqrt(-2 ln u).
+template <class T>
+void toDistances(int n, T* u) {
+  ln(n, u);
+  for (int i = 0; i < n; ++i) u[i] *= -2;
+  sqrt(n, u);
+}
+
+template <class T, int most>
+struct Points {
+  alignas(64) T distance[most], angle[most];
+
+  /// The next n points, each made of two uniform numbers. The distances aren't computed yet.
+  int draw(Stream* stream, int n) {
+    alignas(64) T u[2 * most];
+    const int status = uniform(stream, 2 * n, u);
+    if (status >= 0)
+      for (int i = 0; i < n; ++i) {
+        distance[i] = u[2 * i];
+        angle[i] = turn<T> * u[2 * i + 1];
+      }
+    return status;
+  }
+};
+
+template <class T>
+int sines(Stream* stream, int n, T* r, T a, T sigma) {
+  return inBlocks(block, n, r, [=](T* r, int m) {
+    Points<T, block> points;
+    const int status = points.draw(stream, m);
+    if (status < 0) return status;
+    sin(m, points.angle);
+    toDistances(m, points.distance);
+    for (int i = 0; i < m; ++i) r[i] = std::fma(sigma * points.distance[i], points.angle[i], a);
+    return status;
+  });
+}
+
+/// The coordinate of one point that `f`, the sine or the cosine, gives.
+template <class T>
+T coordinate(std::array<T, 2> u, void (*f)(int, T*, vm::Accuracy)) {
+  u[1] *= turn<T>;
+  f(1, &u[1], usual<T>);
+  toDistances(1, &u[0]);
+  return u[0] * u[1];
+}
+
+/// When a call needs only one coordinate of its last point, the stream keeps the point for the next one.
+template <class T>
+int sinesAndCosines(Stream* stream, int n, T* r, T a, T sigma) {
+  using Pair = std::array<T, 2>;
+  constexpr Pair nothing = {-1, -1};
+  Pair* const pending = kept(stream, sizeof(T) == sizeof(double) ? ChunkGaussianDouble : ChunkGaussianSingle, nothing);
+  if (pending == nullptr) return RngStatusNoMemory;
+  if (n <= 0) return RngStatusOk;
+  if ((*pending)[0] != nothing[0]) {
+    *r++ = std::fma(coordinate(std::exchange(*pending, nothing), cos<T>), sigma, a);
+    --n;
+  }
+
+  const int whole = n - n % 2;
+  int status = inBlocks(block, whole, r, [=](T* r, int m) {
+    Points<T, block / 2> points;
+    alignas(64) T cosine[block / 2];
+    const int status = points.draw(stream, m / 2);
+    if (status < 0) return status;
+    sinCos(m / 2, points.angle, cosine);
+    toDistances(m / 2, points.distance);
+    for (int i = 0; i < m / 2; ++i) {
+      r[2 * i] = std::fma(points.distance[i] * points.angle[i], sigma, a);
+      r[2 * i + 1] = std::fma(points.distance[i] * cosine[i], sigma, a);
+    }
+    return status;
+  });
+  if (status < 0 || whole == n) return status;
+
+  Pair last;
+  status = uniform(stream, 2, last.data());
+  if (status < 0) return status;
+  *pending = last;
+  r[whole] = std::fma(coordinate(last, sin<T>), sigma, a);
+  return status;
+}
+
+template <class T>
+int inverse(Stream* stream, int n, T* r, T a, T sigma) {
+  const T scale = sigma * T(1.4142135623730951);
+  return inBlocks(smallBlock<T>, n, r, [=](T* r, int m) {
+    const int status = uniform(stream, m, r, -1, 1);
+    if (status < 0) return status;
+    erfInv(m, r);
+    for (int i = 0; i < m; ++i) r[i] = std::fma(r[i], scale, a);
+    return status;
+  });
+}
+
+/// For a Guard: the inverse error function of the bounds becomes that of the numbers next to them.
+template <class T>
+int farthest(ErrorContext* element) {
+  constexpr double value = sizeof(T) == sizeof(double) ? 5.8635847487551676 : 3.8325068950653076;
+  element->res1 = element->res2 = element->arg1 < 0 ? -value : value;
+  return 0;
+}
+
+template <class T>
+int gaussian(int method, Stream* stream, int n, T* r, T a, T sigma) {
+  static constexpr struct {
+    int (*draw)(Stream*, int, T*, T, T);
+    ErrorCallBack answer;
+  } methods[] = {{sines<T>, logarithmOfZero<T>}, {sinesAndCosines<T>, logarithmOfZero<T>}, {inverse<T>, farthest<T>}};
+  if (static_cast<unsigned>(method) >= std::size(methods)) return StatusBadArgument;
+  const Guard guard(methods[method].answer);
+  return methods[method].draw(stream, n, r, a, sigma);
+}
+
+}  // namespace
+}  // namespace rng
+
+EXPORT_DISTRIBUTION(Gaussian, gaussian)
