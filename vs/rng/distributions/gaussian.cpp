@@ -25,32 +25,28 @@ void toDistances(int n, T* u) {
   sqrt(n, u);
 }
 
-template <class T, int most>
-struct Points {
-  alignas(64) T distance[most], angle[most];
-
-  /// The next n points, each made of two uniform numbers. The distances aren't computed yet.
-  int draw(Stream* stream, int n) {
-    alignas(64) T u[2 * most];
-    const int status = uniform(stream, 2 * n, u);
-    if (status >= 0)
-      for (int i = 0; i < n; ++i) {
-        distance[i] = u[2 * i];
-        angle[i] = turn<T> * u[2 * i + 1];
-      }
-    return status;
-  }
-};
+/// The next n points, at most so many, each made of two uniform numbers. The distances are yet to be computed.
+template <int most, class T>
+int drawPoints(Stream* stream, int n, T* distance, T* angle) {
+  alignas(64) T u[2 * most];
+  const int status = uniform(stream, 2 * n, u);
+  if (status >= 0)
+    for (int i = 0; i < n; ++i) {
+      distance[i] = u[2 * i];
+      angle[i] = turn<T> * u[2 * i + 1];
+    }
+  return status;
+}
 
 template <class T>
 int sines(Stream* stream, int n, T* r, T a, T sigma) {
   return inBlocks(block, n, r, [=](T* r, int m) {
-    Points<T, block> points;
-    const int status = points.draw(stream, m);
+    alignas(64) T angle[block];
+    const int status = drawPoints<block>(stream, m, r, angle);
     if (status < 0) return status;
-    sin(m, points.angle);
-    toDistances(m, points.distance);
-    for (int i = 0; i < m; ++i) r[i] = std::fma(sigma * points.distance[i], points.angle[i], a);
+    sin(m, angle);
+    toDistances(m, r);
+    for (int i = 0; i < m; ++i) r[i] = std::fma(sigma * r[i], angle[i], a);
     return status;
   });
 }
@@ -79,15 +75,14 @@ int sinesAndCosines(Stream* stream, int n, T* r, T a, T sigma) {
 
   const int whole = n - n % 2;
   int status = inBlocks(block, whole, r, [=](T* r, int m) {
-    Points<T, block / 2> points;
-    alignas(64) T cosine[block / 2];
-    const int status = points.draw(stream, m / 2);
+    alignas(64) T distance[block / 2], sine[block / 2], cosine[block / 2];
+    const int status = drawPoints<block / 2>(stream, m / 2, distance, sine);
     if (status < 0) return status;
-    sinCos(m / 2, points.angle, cosine);
-    toDistances(m / 2, points.distance);
+    sinCos(m / 2, sine, cosine);
+    toDistances(m / 2, distance);
     for (int i = 0; i < m / 2; ++i) {
-      r[2 * i] = std::fma(points.distance[i] * points.angle[i], sigma, a);
-      r[2 * i + 1] = std::fma(points.distance[i] * cosine[i], sigma, a);
+      r[2 * i] = std::fma(distance[i] * sine[i], sigma, a);
+      r[2 * i + 1] = std::fma(distance[i] * cosine[i], sigma, a);
     }
     return status;
   });
