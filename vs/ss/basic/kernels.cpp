@@ -1,101 +1,338 @@
-// The kernels of the basic statistics, one variable at a time.
+// The kernels of the basic statistics. Observations go block by block through vectors of neighbouring variables, whose
+// sums stay in registers from the first observation of a block to the last.
 #include "vs/ss/basic/kernels.hpp"
 
+#include <algorithm>
 #include <cmath>
 #include <type_traits>
 
+#include "vm/numerics/rows.hpp"
+
 namespace ss::basic {
 namespace {
+
+using vm::load, vm::store, vm::Vec;
 template <class T>
-T value(const Observations<T>& data, std::int64_t i, std::int64_t j) {
-  return data.rows ? data.x[j * data.n + i] : data.x[i * data.p + j];
+constexpr int lanes = Vec<T>::count;
+constexpr int blockLength = 64;
+
+template <class T>
+struct Block {
+  const Observations<T>& data;
+  std::int64_t first;
+  int count;
+
+  /// How many of the lanes from this variable on have a variable.
+  int active(std::int64_t variable) const {
+    return static_cast<int>(std::min<std::int64_t>(data.p - variable, lanes<T>));
+  }
+};
+
+/// Copies what lies by rows into columns, for one vector of variables, and sends for the rows' next block.
+template <class T>
+void transpose(const Block<T>& block, std::int64_t variable, T* to, std::int64_t step) {
+  const auto& [data, first, count] = block;
+  const T* row[lanes<T>];
+  for (int v = 0; v < lanes<T>; ++v)
+    row[v] = data.x + (variable + std::min(v, block.active(variable) - 1)) * data.n + first;
+  int i = 0;
+  for (; i < count && first + i + 4 <= data.n; i += 4, to += 4 * step) {
+    const auto [a, b, c, d] = vm::columns<T>([&](int v) { return row[v] + i; });
+    store(to, a);
+    store(to + step, b);
+    store(to + 2 * step, c);
+    store(to + 3 * step, d);
+    for (int line = i; line < i + 4; ++line)
+      _mm_prefetch(row[line % lanes<T>] + blockLength + line / lanes<T> * lanes<T>, _MM_HINT_T1);
+  }
+  for (; i < count; ++i, to += step)
+    for (int v = 0; v < lanes<T>; ++v) to[v] = row[v][i];
 }
 
+/// Calls visit(i, v, x) with each observation i's vectors of variables, from `variable` on. Only a vector on its own
+/// may have lanes without a variable.
+template <int vectors, class T, class Visit>
+[[gnu::always_inline]] inline void overBlock(const Block<T>& block, std::int64_t variable, Visit visit) {
+  constexpr int width = vectors * lanes<T>;
+  const auto& [data, first, count] = block;
+  const int active = vectors == 1 ? block.active(variable) : width;
+  alignas(64) T copy[blockLength][width];
+  const T *x = copy[0], *ahead = x;
+  std::int64_t step = width;
+  if (data.rows && data.p > 1) {
+    for (int v = 0; v < width; v += lanes<T>) transpose(block, variable + v, copy[0] + v, step);
+  } else {
+    x = data.x + first * data.p + variable;
+    step = data.p;
+    // The next block comes into the cache in the order in which it lies in memory, not in that of its use.
+    ahead = data.x + (first + blockLength) * data.p + variable * blockLength;
+  }
+  for (int i = 0; i < count; ++i, x += step, ahead += active)
+#pragma GCC unroll 4
+    for (int v = 0; v < vectors; ++v) {
+      _mm_prefetch(ahead + v * lanes<T>, _MM_HINT_T1);
+      visit(i, v, vectors == 1 ? load(x, active) : load(x + v * lanes<T>));
+    }
+}
+
+/// Calls visit<vectors>(j) for the variables from `from` to `to` - 1: `most` vectors of them at a time, as long as
+/// there are as many, and then one by one.
+template <class T, int most, class Visit>
+void overVariables(std::int64_t from, std::int64_t to, Visit visit) {
+  for (; from + most * lanes<T> <= to; from += most * lanes<T>) visit.template operator()<most>(from);
+  for (; from < to; from += lanes<T>) visit.template operator()<1>(from);
+}
+
+/// The sums of a vector of variables.
+template <class T, Orders keep>
+struct Sums {
+  Vec<T> average[keep.averages], central[3];
+};
+
+/// Adds a block to the sums of all variables. Step(given, i).add(sums, x) adds observation i to those of a vector.
+template <class Step, Orders keep, class T, class Given>
+void add(const Block<T>& block, const Given& given, State<T>& state) {
+  // Each observation waits for the last one's sums: several vectors keep the processor busy.
+  constexpr int most = keep.averages + keep.centrals > 4 ? 2 : 4;
+  overVariables<T, most>(0, block.data.p, [&]<int vectors>(std::int64_t variable) [[gnu::noinline]] {
+    Sums<T, keep> sums[vectors];
+    auto each = [&](auto move) {
+#pragma GCC unroll 4
+      for (int v = 0; v < vectors; ++v) {
+        const std::int64_t j = variable + v * lanes<T>;
+#pragma GCC unroll 4
+        for (int k = 0; k < keep.averages; ++k) move(sums[v].average[k], state.average[k] + j);
+#pragma GCC unroll 3
+        for (int k = 0; k < keep.centrals; ++k) move(sums[v].central[k], state.central[k] + j);
+      }
+    };
+    const int active = block.active(variable);
+    each([&](Vec<T>& sum, const T* from) { sum = load(from, active); });
+    overBlock<vectors>(block, variable, [&](int i, int v, Vec<T> x) { Step(given, i).add(sums[v], x); });
+    each([&](const Vec<T>& sum, T* to) { store(to, active, sum); });
+  });
+}
+
+/// What the observations of a block do to the sums before them. With n the weight before an observation, w its own and
+/// N = n + w: old = n/N, part = w/N, and the factors of the powers of the deviation in the central sums.
+template <class T>
+struct Factors {
+  alignas(64) T weight[blockLength], inverse[blockLength], old[blockLength], d2[blockLength], d3[blockLength],
+      d4[blockLength], part3[blockLength], part4[blockLength], part6[blockLength];
+
+  /// Counts the block's weights as well. `high`: for central sums up to the fourth order.
+  Factors(const Block<T>& block, bool high, State<T>& state) {
+    const T* weights = block.data.weights != nullptr ? block.data.weights + block.first : nullptr;
+    alignas(64) T before[blockLength];
+    T sum = state.weight, squares = state.squares;
+    for (int i = 0; i < block.count; ++i) {
+      const T w = weight[i] = weights != nullptr ? weights[i] : T(1);
+      before[i] = sum;
+      sum += w;
+      squares = high ? squares + w * w : std::fma(w, w, squares);
+    }
+    state.weight = sum;
+    state.squares = squares;
+
+    // The compiler's operations round as the caller wants, and so does this one.
+    using V = decltype(Vec<T>::v);
+    auto fused = [](V a, V b, V c) { return fma<_MM_FROUND_CUR_DIRECTION>(Vec<T>(a), Vec<T>(b), Vec<T>(c)).v; };
+    for (int i = 0; i < block.count; i += lanes<T>) {
+      const V w = load(weight + i).v, n = load(before + i).v;
+      const V inverse = 1 / (n + w), old = inverse * n, part = inverse * w, square = inverse * inverse;
+      store(this->inverse + i, inverse);
+      store(this->old + i, old);
+      store(d2 + i, high ? part * n : old * w);
+      if (!high) continue;
+      constexpr bool isDouble = std::is_same_v<T, double>;
+      if (weights == nullptr) {
+        store(d3 + i, square * (n * (n - 1)));
+        store(d4 + i, isDouble ? (old * square) * ((1 - n) + n * n) : (fused(n, n, 1 - n) * old) * square);
+      } else {
+        store(d3 + i, isDouble ? old * ((n - w) * part) : (old * (n - w)) * part);
+        store(d4 + i, (square * (n * fused(n - w, n, w * w))) * part);
+      }
+      store(part3 + i, part * -3);
+      store(part4 + i, part * -4);
+      store(part6 + i, part * part * 6);
+    }
+  }
+};
+
+template <class T>
+struct OnePassStep {
+  const Factors<T>& factors;
+  int i;
+
+  template <Orders keep>
+  void add(Sums<T, keep>& sums, Vec<T> x) const {
+    auto factor = [&](const T* array) { return Vec<T>(array[i]); };
+    const Vec<T> d = x - sums.average[0], dd = d * d;
+    auto& [sum2, sum3, sum4] = sums.central;
+    if constexpr (keep.centrals > 1) {
+      sum4 = fma(factor(factors.part4), sum3 * d,
+                 fma(factor(factors.part6), sum2 * dd, fma(factor(factors.d4), dd * dd, sum4)));
+      sum3 = fma(factor(factors.part3), sum2 * d, fma(factor(factors.d3), dd * d, sum3));
+    }
+    if constexpr (keep.centrals > 0) sum2 = fma(factor(factors.d2), dd, sum2);
+    Vec<T> power = factor(factors.weight);
+#pragma GCC unroll 4
+    for (Vec<T>& average : sums.average) {
+      power = power * x;
+      average = fma(factor(factors.inverse), power, average * factor(factors.old));
+    }
+  }
+};
+
+template <class T>
+struct PowersStep {
+  const T* weights;
+  int i;
+
+  template <Orders keep>
+  void add(Sums<T, keep>& sums, Vec<T> x) const {
+    const Vec<T> weight = weights[i];
+    Vec<T> power = weight;
+#pragma GCC unroll 4
+    for (int k = 0; k < keep.averages; ++k) {
+      power = power * x;
+      if (k > 0 || keep.centrals == 0) sums.average[k] = sums.average[k] + power;
+    }
+    const Vec<T> d = x - sums.average[0];
+    power = weight * d;
+#pragma GCC unroll 3
+    for (int k = 0; k < keep.centrals; ++k) {
+      power = power * d;
+      sums.central[k] = sums.central[k] + power;
+    }
+  }
+};
+
+// Cross-products are added to a tile of the matrix at a time. Its rows and its columns are variables, each with its
+// deviations from the means before the observations of the block.
+constexpr int tileVectors = 8, productRows = 8;
+template <class T>
+using Deviations = T[tileVectors][blockLength][lanes<T>];
+
+template <class T>
+void findDeviations(const Block<T>& block, const Factors<T>& factors, const T* means, std::int64_t from,
+                    Deviations<T>& to) {
+  const std::int64_t end = std::min<std::int64_t>(from + tileVectors * lanes<T>, block.data.p);
+  overVariables<T, 4>(from, end, [&]<int vectors>(std::int64_t variable) {
+    const std::int64_t place = (variable - from) / lanes<T>;
+    Vec<T> mean[vectors];
+    for (int v = 0; v < vectors; ++v) mean[v] = load(means + variable + v * lanes<T>, block.active(variable));
+    overBlock<vectors>(block, variable, [&](int i, int v, Vec<T> x) {
+      store(to[place + v][i], x - mean[v]);
+      mean[v] = fma(Vec<T>(factors.inverse[i]), Vec<T>(factors.weight[i]) * x, mean[v] * factors.old[i]);
+    });
+  });
+}
+
+/// Adds the products of `rows` rows with one or two vectors of columns.
+template <int vectors, class T>
+void multiply(int count, const T* row, int rows, const T (*column)[blockLength][lanes<T>], int active, T* products,
+              std::int64_t p) {
+  Vec<T> sum[productRows][vectors]{};
+  auto each = [&](auto move) {
+#pragma GCC unroll 8
+    for (int r = 0; r < productRows; ++r)
+#pragma GCC unroll 2
+      for (int v = 0; v < vectors; ++v)
+        if (r < rows) move(sum[r][v], products + r * p + v * lanes<T>);
+  };
+  each([&](Vec<T>& sum, const T* from) { sum = load(from, active); });
+  for (int i = 0; i < count; ++i, row += lanes<T>)
+#pragma GCC unroll 8
+    for (int r = 0; r < productRows; ++r)
+#pragma GCC unroll 2
+      for (int v = 0; v < vectors; ++v) sum[r][v] = fma(load(column[v][i]), Vec<T>(row[r]), sum[r][v]);
+  each([&](const Vec<T>& sum, T* to) { store(to, active, sum); });
+}
+
+template <class T>
+void addProducts(const Block<T>& block, const Factors<T>& factors, State<T>& state) {
+  constexpr int width = tileVectors * lanes<T>;
+  const std::int64_t p = block.data.p;
+  alignas(64) Deviations<T> columns, others, weighted;
+  for (std::int64_t left = 0; left < p; left += width) {
+    findDeviations(block, factors, state.average[0], left, columns);
+    for (int v = 0; v < tileVectors && left + v * lanes<T> < p; ++v)
+      for (int i = 0; i < block.count; ++i) store(weighted[v][i], load(columns[v][i]) * factors.d2[i]);
+    for (std::int64_t top = left; top < p; top += width) {
+      if (top > left) findDeviations(block, factors, state.average[0], top, others);
+      const Deviations<T>& rows = top > left ? others : columns;
+      const std::int64_t bottom = std::min(top + width, p);
+      for (std::int64_t i = top; i < bottom; i += productRows) {
+        const int height = static_cast<int>(std::min<std::int64_t>(bottom - i, productRows));
+        overVariables<T, 2>(left, std::min(left + width, i + height), [&]<int vectors>(std::int64_t j) {
+          multiply<vectors>(block.count, &rows[(i - top) / lanes<T>][0][(i - top) % lanes<T>], height,
+                            weighted + (j - left) / lanes<T>, block.active(j), state.products + i * p + j, p);
+        });
+      }
+    }
+  }
+}
+
+/// Calls work<keep>(), keep being one of the choices.
+template <Orders... choices, class Work>
+void with(Orders keep, Work work) {
+  ((keep == choices && (work.template operator()<choices>(), true)) || ...);
+}
+
+/// The first observation that counts.
 template <class T>
 std::int64_t firstWeighted(const Observations<T>& data, std::int64_t first, std::int64_t end) {
   while (data.weights != nullptr && first < end && data.weights[first] == 0) ++first;
   return first;
+}
+
+template <class T, class Add>
+void overBlocks(const Observations<T>& data, std::int64_t first, std::int64_t end, Add add) {
+  for (; first < end; first += blockLength)
+    add(Block<T>{data, first, static_cast<int>(std::min<std::int64_t>(end - first, blockLength))});
 }
 }  // namespace
 
 template <class T>
 void onePass(Orders keep, bool products, const Observations<T>& data, std::int64_t first, std::int64_t end,
              State<T>& state) {
-  const auto& [mean, raw2, raw3, raw4] = state.average;
-  const auto& [sum2, sum3, sum4] = state.central;
-  const bool high = keep.centrals > 1;
-  for (std::int64_t i = firstWeighted(data, first, end); i < end; ++i) {
-    const T w = data.weights != nullptr ? data.weights[i] : T(1);
-    // With n the weight before the observation and N behind it: old = n/N, part = w/N, and the factors of the powers
-    // of the deviation d in the central sums.
-    const T n = state.weight, inverse = 1 / (n + w), old = inverse * n, part = inverse * w;
-    const T d2 = high ? part * n : old * w;
-    T d3, d4;
-    if (data.weights == nullptr) {
-      const T squares = inverse * inverse;
-      d3 = squares * (n * (n - 1));
-      d4 = std::is_same_v<T, double> ? (old * squares) * ((1 - n) + n * n) : (std::fma(n, n, 1 - n) * old) * squares;
-    } else {
-      d3 = std::is_same_v<T, double> ? old * ((n - w) * part) : (old * (n - w)) * part;
-      d4 = ((inverse * inverse) * (n * std::fma(n - w, n, w * w))) * part;
-    }
-    if (products)
-      for (std::int64_t r = 0; r < data.p; ++r) {
-        const T deviation = value(data, i, r) - mean[r];
-        for (std::int64_t c = 0; c <= r; ++c) {
-          T& product = state.products[r * data.p + c];
-          product = std::fma((value(data, i, c) - mean[c]) * d2, deviation, product);
-        }
-      }
-    for (std::int64_t j = 0; j < data.p; ++j) {
-      const T x = value(data, i, j), d = x - mean[j], dd = d * d;
-      if (high) {
-        sum4[j] =
-            std::fma(part * -4, sum3[j] * d, std::fma(part * part * 6, sum2[j] * dd, std::fma(d4, dd * dd, sum4[j])));
-        sum3[j] = std::fma(part * -3, sum2[j] * d, std::fma(d3, dd * d, sum3[j]));
-      }
-      if (keep.centrals > 0) sum2[j] = std::fma(d2, dd, sum2[j]);
-      T power = w;
-      for (int k = 0; k < keep.averages; ++k) {
-        power *= x;
-        state.average[k][j] = std::fma(inverse, power, state.average[k][j] * old);
-      }
-    }
-    state.weight = n + w;
-    state.squares = high ? state.squares + w * w : std::fma(w, w, state.squares);
-  }
+  overBlocks(data, firstWeighted(data, first, end), end, [&](const Block<T>& block) {
+    const Factors<T> factors(block, keep.centrals > 1, state);
+    if (products) addProducts(block, factors, state);
+    with<Orders{1, 0}, Orders{1, 1}, Orders{2, 1}, Orders{4, 3}>(
+        keep, [&]<Orders kept>() { add<OnePassStep<T>, kept>(block, factors, state); });
+  });
 }
 
 template <class T>
 void powers(Orders keep, const Observations<T>& data, std::int64_t first, std::int64_t end, State<T>& state) {
-  const int given = keep.centrals > 0;  // the means
   auto scale = [&](T factor) {
-    if (state.weight > 0)
-      for (int k = given; k < keep.averages; ++k)
-        for (std::int64_t j = 0; j < data.p; ++j) state.average[k][j] *= factor;
+    for (int k = keep.centrals > 0; k < keep.averages; ++k)
+      for (std::int64_t j = 0; j < data.p; ++j) state.average[k][j] *= factor;
   };
-  scale(state.weight);
-  for (std::int64_t i = firstWeighted(data, first, end); i < end; ++i) {
-    const T w = data.weights != nullptr ? data.weights[i] : T(1);
-    for (std::int64_t j = 0; j < data.p; ++j) {
-      const T x = value(data, i, j);
-      T power = w;
-      for (int k = 0; k < keep.averages; ++k) {
-        power *= x;
-        if (k >= given) state.average[k][j] += power;
-      }
-      if (keep.centrals == 0) continue;
-      const T d = x - state.average[0][j];
-      power = w * d;
-      for (int k = 0; k < keep.centrals; ++k) {
-        power *= d;
-        state.central[k][j] += power;
-      }
-    }
-    state.weight += w;
-    state.squares = std::fma(w, w, state.squares);
+  if (state.weight > 0) scale(state.weight);
+  first = firstWeighted(data, first, end);
+  T ones[blockLength];
+  std::fill_n(ones, blockLength, T(1));
+  overBlocks(data, first, end, [&](const Block<T>& block) {
+    const T* weights = data.weights != nullptr ? data.weights + block.first : ones;
+    with<Orders{1, 0}, Orders{2, 0}, Orders{3, 0}, Orders{4, 0}, Orders{1, 1}, Orders{1, 2}, Orders{1, 3},
+         Orders{4, 3}>(keep, [&]<Orders kept>() { add<PowersStep<T>, kept>(block, weights, state); });
+  });
+
+  T weight = state.weight, squares = state.squares;
+  if (data.weights == nullptr && first < end) {
+    weight += static_cast<T>(end - first);
+    squares += static_cast<T>(end - first);
   }
-  scale(1 / state.weight);
+  for (std::int64_t i = first; data.weights != nullptr && i < end; ++i) {
+    weight += data.weights[i];
+    squares = std::fma(data.weights[i], data.weights[i], squares);
+  }
+  state.weight = weight;
+  state.squares = squares;
+  if (weight > 0) scale(1 / weight);
 }
 
 #define KERNELS(T)                                                                                    \

@@ -21,6 +21,7 @@ struct Observations {
 /// centrals + 1.
 struct Orders {
   int averages, centrals;
+  bool operator==(const Orders&) const = default;
 };
 
 /// What is known of the observations so far. Empty, everything is zero. Arrays beyond the orders kept may be null.
