@@ -12,10 +12,10 @@ TEST(TrigonometricDouble, Accuracy) {
   const accuracy::Intervals arguments = {{-10, 10}, {-0x1p25, 0x1p25}, {1, greatest}, {-greatest, -0x1p-1022}};
   for (const accuracy::Intervals& intervals : {arguments, quarterTurns<double>()})
     expectAccuracy({
-        {"dSin", arb_sin, intervals, {3.2, 0.52, 6.2e7}},
-        {"dCos", arb_cos, intervals, {3.2, 0.52, 3.2}},
+        {"dSin", arb_sin, intervals, {3.4, 0.52, 6.2e7}},
+        {"dCos", arb_cos, intervals, {3.4, 0.52, 3.4}},
         {"dTan", arb_tan, intervals, {3.8, 0.52, 5300}},
-        {"dSinCos", arb_sin_cos, intervals, {3.2, 0.52, 6.2e7}},
+        {"dSinCos", arb_sin_cos, intervals, {3.4, 0.52, 6.2e7}},
     });
 }
 

@@ -22,10 +22,9 @@ int main() {
     return std::bit_cast<double>(highHalf(missing(cosine(j, 16))) << 32 | highHalf(missing(sine(j, 16))));
   });
 
-  // A full turn in rows of four: the cosine without its nearest power of two, that power, the sine, what the sine lacks.
-  table<double>("sineRows512", 4 * 512, [=](int i) {
-    const Real s = sine(i / 4, 256), c = cosine(i / 4, 256), power = rounded(c, 1);
-    const Real row[] = {c - power, power, s, rounded(missing(s), 24, MPFR_RNDZ)};
-    return row[i % 4];
+  // A full turn in rows: the sine, what it lacks, the cosine, what it lacks.
+  table<double>("sineCosine512", 4 * 512, [=](int i) {
+    const Real value = i % 4 < 2 ? sine(i / 4, 256) : cosine(i / 4, 256);
+    return i % 2 == 0 ? value : missing(value);
   });
 }

@@ -1,6 +1,6 @@
 // cos x, double precision. For HA x = n pi/16 + r with sixteen sines and cosines in registers; for LA the cosine is the
-// sine of (n + 1/2) pi - |x|, n whole, from an odd polynomial of degree 15. Large arguments are reduced by the bits of
-// 2/pi.
+// sine of (n + 1/2) pi - |x|, an odd polynomial of degree 15. Arguments beyond 2^24 or n beyond 2^23 are reduced by the
+// bits of 2/pi. Worst errors found: HA 0.519 ulp at -0x1.2ad852a480decp+23, LA 3.33 at 0x1.747f8f48e78bcp+24.
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/periodic.hpp"
 #include "vm/numerics/sine_double.hpp"
@@ -9,7 +9,7 @@ namespace vm {
 namespace {
 template <Accuracy A>
 struct Cos : Unary<double, "vdCos"> {
-  static constexpr int vectors = 4;
+  static constexpr int vectors = 2;
 
   template <Compare C>
   Mask core(V x, V& y) const {
@@ -30,7 +30,7 @@ struct Cos : Unary<double, "vdCos"> {
     }
   }
   Mask settle(V x, V& y, Mask large) const {
-    y = select(large, sine(reduceByTurns(abs(x)), 1), y);
+    y = select(large, sineCosineOfLarge(x).cosine, y);
     return large & isAny<Infinity | NotANumber>(x);
   }
   int special(double x, double& y) const { return withoutLimit(x, y); }

@@ -1,5 +1,6 @@
-// sin x, double precision. For HA x = n pi/16 + r with sixteen sines and cosines in registers; for LA and EP x = n pi +
-// r and an odd polynomial of degree 15 or 9. Arguments beyond 2^24 are reduced by the bits of 2/pi.
+// sin x, double precision. For HA x = n pi/16 + r with sixteen sines and cosines in registers; for LA and EP
+// x = n pi + r and an odd polynomial of degree 15 or 9. Arguments beyond 2^24 are reduced by the bits of 2/pi.
+// Worst errors found: HA 0.516 ulp at 0x1.6041e4d3e773p+6, LA 3.15 at 0x1.f4feb660fab1p+2, EP 2^-27.1.
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/periodic.hpp"
 #include "vm/numerics/sine_double.hpp"
@@ -8,12 +9,12 @@ namespace vm {
 namespace {
 template <Accuracy A>
 struct Sin : Unary<double, "vdSin"> {
-  static constexpr int vectors = 4;
+  static constexpr int vectors = 2;
 
   template <Compare C>
   Mask core(V x, V& y) const {
     if constexpr (A == HA) {
-      y = select(bits(x) == V::Bits(V::signBit), x, sineCosine(x).sine);
+      y = select(bits(x) == V::signBit, x, sineCosine(x).sine);
     } else if constexpr (A == LA) {
       const V t = fma(x, perPi, integers), n = t - V(integers);
       const V r0 = fnma(n, pi[1], fnma(n, pi[0], x)), r = fnma(n, pi[2], r0), r2 = r0 * r0;
@@ -30,7 +31,7 @@ struct Sin : Unary<double, "vdSin"> {
     return ~lessEqual<C>(abs(x), V(0x1p24));
   }
   Mask settle(V x, V& y, Mask large) const {
-    y = select(large, sine(reduceByTurns(abs(x))) ^ signOf(x), y);
+    y = select(large, sineCosineOfLarge(x).sine, y);
     return large & isAny<Infinity | NotANumber>(x);
   }
   int special(double x, double& y) const { return withoutLimit(x, y); }

@@ -1,6 +1,7 @@
 // sin x and cos x, double precision. For HA x = n pi/16 + r with sixteen sines and cosines in registers; for LA and EP
-// |x| = n pi + r = (n ± 1/2) pi + q, and an odd polynomial of degree 15 or 9 gives the sines of r and q. Large
-// arguments are reduced by the bits of 2/pi.
+// |x| = n pi + r = (n ± 1/2) pi + q, and an odd polynomial of degree 15 or 9 gives the sines of r and q. Arguments
+// beyond `largest` are reduced by the bits of 2/pi.
+// Worst errors found: HA 0.519 ulp at -0x1.2ad852a480decp+23, LA 3.23 at 0x1.99c3949827ef4p+2, EP 2^-27.1.
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/periodic.hpp"
 #include "vm/numerics/sine_double.hpp"
@@ -9,7 +10,7 @@ namespace vm {
 namespace {
 template <Accuracy A>
 struct SinCos : TwoResults<double, "vdSinCos"> {
-  static constexpr int vectors = 4;
+  static constexpr int vectors = A == HA ? 1 : 2;
   static constexpr double largest = A == HA ? 0x1p24 : 0x1p23;
 
   template <Compare C>
@@ -34,9 +35,9 @@ struct SinCos : TwoResults<double, "vdSinCos"> {
     return ~lessEqual<C>(a, V(largest));
   }
   Mask settle(V x, V& s, V& c, Mask large) const {
-    const Angle<double> angle = reduceByTurns(abs(x));
-    s = select(large, sine(angle) ^ signOf(x), s);
-    c = select(large, sine(angle, 1), c);
+    const SineCosine y = sineCosineOfLarge(x);
+    s = select(large, y.sine, s);
+    c = select(large, y.cosine, c);
     return large & isAny<Infinity | NotANumber>(x);
   }
   int special(double x, double& s, double& c) const {

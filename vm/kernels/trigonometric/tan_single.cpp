@@ -29,20 +29,9 @@ struct Tan : Unary<float, "vsTan"> {
   }
 
   Mask settle(V x, V& y, Mask special) const {
-    constexpr float stepHigh = 0x1.921fb6p-6f, stepLow = -0x1.777a5cp-31f;  // pi/128
-    using U = V::Bits;
-    const Angle<float> angle = reduceByTurns(x);
-    // Four steps of the angle make one of the table. Halfway between two of those the sign of the rest decides.
-    const U rounding = U(2) - (bits(angle.high) >> 31), k = angle.step + rounding;
-    const V steps = V::fromIntegers(angle.step - (k & U(~3u)));
-    V r, tail;
-    if constexpr (A == HA) {
-      r = fma(steps, stepHigh, angle.high);
-      tail = fma(steps, stepLow, angle.high - fnma(steps, stepHigh, r)) + angle.low;
-    } else {
-      r = fma(steps, stepHigh, fma(steps, stepLow, angle.low) + angle.high);
-    }
-    y = select(special, tangent(k >> 2, r, tail), y);
+    Angle<float> angle = inLongerSteps<4>(reduceByTurns(x));
+    if constexpr (A != HA) angle.high = angle.high + angle.low;
+    y = select(special, tangent(angle.step, angle.high, angle.low), y);
     return special & isAny<Infinity | NotANumber>(x);
   }
 
