@@ -34,7 +34,7 @@ TEST(TrigonometricDouble, WorkedValues) {
       {"dSin", 0x1p30, -0.61732641504604213},
       {"dSin", 1e22, -0.85220084976718879},
       {"dSin", nextToQuarterTurn, 1.0},
-      {"dSin", -greatest, -0.004961954789184062},
+      {"dSin", -greatest, -0.004961954789184062, TupStatusOk, 0},
       {"dSin", INFINITY, defaultNaN, TupStatusDomain, FE_INVALID},
       {"dSin", signalling, quiet, TupStatusOk, FE_INVALID},
 
@@ -48,12 +48,12 @@ TEST(TrigonometricDouble, WorkedValues) {
       {"dCos", 16777216.000000004, 0.62632298619563387},
       {"dCos", -1e22, 0.52321478539513899},
       {"dCos", nextToQuarterTurn, -4.6871659242546277e-19},
-      {"dCos", greatest, -0.99998768942655991},
+      {"dCos", greatest, -0.99998768942655991, TupStatusOk, 0},
       {"dCos", -INFINITY, defaultNaN, TupStatusDomain, FE_INVALID},
       {"dCos", signalling, quiet, TupStatusOk, FE_INVALID},
 
       // Other tangents depend on the processor's estimate of reciprocals.
-      {"dTan", 0.0, 0.0},
+      {"dTan", 0.0, 0.0, TupStatusOk, 0},
       {"dTan", -0.0, -0.0},
       {"dTan", 5e-324, 5e-324},
       {"dTan", INFINITY, defaultNaN, TupStatusDomain, FE_INVALID},
@@ -69,7 +69,7 @@ TEST(TrigonometricDouble, WorkedValues) {
       {"dSinCos", 0x1p30, {-0.6173264150460421, 0.7867071229411882}},
       {"dSinCos", -1e300, {0.8178819121159085, -0.5753861119575491}},
       {"dSinCos", nextToQuarterTurn, {1.0, -4.6871659242546277e-19}},
-      {"dSinCos", greatest, {0.004961954789184062, -0.9999876894265599}},
+      {"dSinCos", greatest, {0.004961954789184062, -0.9999876894265599}, TupStatusOk, 0},
       {"dSinCos", -INFINITY, {defaultNaN, defaultNaN}, TupStatusDomain, FE_INVALID},
       {"dSinCos", signalling, {quiet, quiet}, TupStatusOk, FE_INVALID},
   });

@@ -1,5 +1,5 @@
 // sin x and cos x, double precision. For HA x = n pi/16 + r with sixteen sines and cosines in registers; for LA and EP
-// |x| = n pi + r = (n ± 1/2) pi + q, and an odd polynomial of degree 15 or 9 gives the sines of r and q. Arguments
+// |x| = n pi + r = (n ± 1/2) pi - q, and an odd polynomial of degree 15 or 9 gives the sines of r and q. Arguments
 // beyond `largest` are reduced by the bits of 2/pi.
 // Worst errors found: HA 0.519 ulp at -0x1.2ad852a480decp+23, LA 3.23 at 0x1.99c3949827ef4p+2, EP 2^-27.1.
 #include "vm/frame/exports.hpp"
@@ -24,13 +24,13 @@ struct SinCos : TwoResults<double, "vdSinCos"> {
       const V t = fma(a, perPi, integers), n = t - V(integers), odd(bits(t) << 63);
       V r = fnma(n, pi[1], fnma(n, pi[0], a));
       const V side = signOf(r), m = n + (V(0.5) | side);
-      V q = fnma(m, pi[1], fnma(m, pi[0], a));
+      V q = fma(m, pi[1], fms(m, pi[0], a));
       if constexpr (A == LA) {
         r = fnma(n, pi[2], r);
-        q = fnma(m, pi[2], q);
+        q = fma(m, pi[2], q);
       }
       s = sineOf(r) ^ odd ^ signOf(x);
-      c = select(equal(x, 0.0), V(1.0), -sineOf(q) ^ odd ^ side);
+      c = select(equal(x, 0.0), V(1.0), sineOf(q) ^ odd ^ side);
     }
     return ~lessEqual<C>(a, V(largest));
   }
