@@ -3,9 +3,8 @@
 //
 // A word follows from the upper bits of the word N places back, the lower bits of its successor and the word M places
 // after it. A delivered word is tempered: a fixed linear map mixes its bits.
-#include <bitset>
-
 #include "vs/rng/generator.hpp"
+#include "vs/rng/generators/twister_polynomial.hpp"
 #include "vs/rng/generators/window.hpp"
 
 namespace rng {
@@ -117,22 +116,11 @@ struct MersenneTwister : Stream {
 
  private:
   int jump(std::uint64_t count) {
-    constexpr int degree = 32 * N - Shape::lowerBits;
-    using Polynomial = std::bitset<degree + 1>;
-    // The characteristic polynomial, with A = x^N + x^M, B = x^(N-1) + x^(M-1), b lower bits and the row's bits r_i:
-    //   A^(32-b) B^b + sum of r_i A^(31-i) for i >= b + sum of r_i A^(32-b) B^(b-1-i) for i < b.
-    Polynomial product(1), sum;
-    for (int i = 31; i >= 0; --i) {
-      if (shape.member.row >> i & 1) sum ^= product;
-      const int less = i < Shape::lowerBits;
-      product = product << (N - less) ^ product << (M - less);
-    }
-    sum ^= product;
-    std::uint32_t exponents[degree + 1];
+    const auto polynomial = twisterPolynomial<N, M, Shape::lowerBits>(shape.member.row);
+    std::uint32_t exponents[polynomial.size()];
     int terms = 0;
-    for (int i = 0; i <= degree; ++i)
-      if (sum[i]) exponents[terms++] = i;
-
+    for (std::size_t i = 0; i < polynomial.size(); ++i)
+      if (polynomial[i]) exponents[terms++] = i;
     const int status = window.advance(*this, count + window.read - N, {exponents, exponents + terms});
     if (status == RngStatusOk) window.read = N;
     return status;
