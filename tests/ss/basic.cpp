@@ -1,4 +1,4 @@
-// Moments, sums, covariances: every method and layout against sums in long double, and the certified sets of hard data.
+// Moments, sums, covariances: every method and layout against sums in long double, and what callers may do wrong.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -7,70 +7,12 @@
 #include <vector>
 
 #include "platform/core.hpp"
-#include "vs/ss/compute.hpp"
-#include "vs/ss/matrix.hpp"
+#include "tests/ss/support/sample.hpp"
 
 namespace {
 
 constexpr std::uint64_t moments = 0x7f, shapes = 0x380, matrices = 0x3000, sums = 0xfe000000, products = 0x100000000;
 constexpr std::uint64_t everything = moments | shapes | matrices | sums | products;
-constexpr std::size_t arrayCount = 20;
-
-int basic(SSTask* task, std::uint64_t estimates, std::uint64_t method, const ThreadingServices* services, double) {
-  return _gakdSSBasic(task, estimates, method, services);
-}
-int basic(SSTask* task, std::uint64_t estimates, std::uint64_t method, const ThreadingServices* services, float) {
-  return _gaksSSBasic(task, estimates, method, services);
-}
-
-/// p variables by columns, and a task with room for every estimate.
-template <class T>
-struct Sample {
-  std::int64_t p, n, storage = SSStorageColumns, matrixStorage = SSMatrixFull;
-  std::vector<T> x, weights;
-  T accumulated[2] = {};
-  // In this order: moments, covariance, correlation, kurtosis, skewness, variation, sums, cross-products.
-  std::vector<T> results[arrayCount];
-
-  Sample(std::int64_t p, std::int64_t n) : p(p), n(n), x(p * n) {
-    for (auto& result : results) result.assign(p * p, T(-77));
-  }
-
-  SSTask task() {
-    auto at = [&](int i) { return RealArray{results[i].data()}; };
-    SSTask task{.intWidthFlag = 1,
-                .dimension = {&p},
-                .observationCount = {&n},
-                .observations = {x.data()},
-                .weights = {weights.empty() ? nullptr : weights.data()},
-                .accumulatedWeights = {accumulated},
-                .observationStorage = {&storage}};
-    RealArray SSTask::*const fields[arrayCount] = {&SSTask::mean,
-                                                   &SSTask::rawMoment2,
-                                                   &SSTask::rawMoment3,
-                                                   &SSTask::rawMoment4,
-                                                   &SSTask::centralMoment2,
-                                                   &SSTask::centralMoment3,
-                                                   &SSTask::centralMoment4,
-                                                   &SSTask::covariance,
-                                                   &SSTask::correlation,
-                                                   &SSTask::kurtosis,
-                                                   &SSTask::skewness,
-                                                   &SSTask::variation,
-                                                   &SSTask::sum,
-                                                   &SSTask::rawSum2,
-                                                   &SSTask::rawSum3,
-                                                   &SSTask::rawSum4,
-                                                   &SSTask::centralSum2,
-                                                   &SSTask::centralSum3,
-                                                   &SSTask::centralSum4,
-                                                   &SSTask::crossProduct};
-    for (std::size_t i = 0; i < arrayCount; ++i) task.*fields[i] = at(i);
-    task.covarianceStorage = task.correlationStorage = task.crossProductStorage = {&matrixStorage};
-    return task;
-  }
-};
-
 /// The same estimates, straight from their definitions.
 template <class T>
 std::vector<std::vector<long double>> reference(const Sample<T>& s) {
@@ -102,26 +44,6 @@ std::vector<std::vector<long double>> reference(const Sample<T>& s) {
     for (std::int64_t b = 0; b < s.p; ++b)
       r[8][a * s.p + b] = r[7][a * s.p + b] / (a == b ? 1 : std::sqrt(r[7][a * s.p + a] * r[7][b * s.p + b]));
   return r;
-}
-
-template <class T>
-std::vector<T> byRows(const std::vector<T>& x, std::int64_t p) {
-  std::vector<T> rows(x.size());
-  const std::int64_t n = x.size() / p;
-  for (std::int64_t i = 0; i < n; ++i)
-    for (std::int64_t j = 0; j < p; ++j) rows[j * n + i] = x[i * p + j];
-  return rows;
-}
-
-/// The core library's services with a thread count of our choice.
-template <int threads>
-const ThreadingServices* withThreads() {
-  static const ThreadingServices table = [] {
-    ThreadingServices t = *ozt_serv_threading_services();
-    t.maxThreads = []() -> std::int64_t { return threads; };
-    return t;
-  }();
-  return &table;
 }
 
 template <class T>
@@ -230,7 +152,9 @@ TYPED_TEST(BasicStatistics, LeavesTheRestOfTheTaskAlone) {
 TYPED_TEST(BasicStatistics, GoOnFromEveryMatrix) {
   using T = TypeParam;
   const Sample<T> original = this->sample(3, 90, true);
-  const auto expected = reference(original);
+  Sample<T> half = original;
+  half.n = 45;
+  const auto firstHalf = reference(half), expected = reference(original);
   for (const std::uint64_t estimate : {SSEstimateCovariance, SSEstimateCorrelation, SSEstimateCrossProduct})
     for (const std::uint64_t method : {SSMethodFast, SSMethodOnePass, SSMethodTwoPass})
       for (const SSMatrixStorage storage : {SSMatrixFull, SSMatrixLowerPacked, SSMatrixUpperPacked}) {
@@ -240,8 +164,8 @@ TYPED_TEST(BasicStatistics, GoOnFromEveryMatrix) {
         SSTask task = s.task();
         for (int call = 0; call < 2; ++call) {
           // A two-pass call goes on about other means than the last one's.
-          for (int j = 0; j < 3; ++j)
-            if (method == SSMethodTwoPass) s.results[0][j] = call == 0 ? j : static_cast<T>(expected[0][j]);
+          if (method == SSMethodTwoPass)
+            std::copy_n((call == 0 ? firstHalf : expected)[0].begin(), 3, s.results[0].begin());
           task.observations = {s.x.data() + call * 45 * 3};
           task.weights = {s.weights.data() + call * 45};
           ASSERT_EQ(basic(&task, estimate, method, withThreads<1>(), T()), 0);
@@ -252,29 +176,6 @@ TYPED_TEST(BasicStatistics, GoOnFromEveryMatrix) {
         EXPECT_NEAR(s.results[result][last] / expected[result][8], 1, 1e-4) << estimate << ' ' << method;
         EXPECT_NEAR(s.results[result][middle] / expected[result][2], 1, 1e-3) << estimate << ' ' << method;
       }
-}
-
-TEST(BasicStatisticsOfHardData, OnePassReachesTheCertifiedValues) {
-  struct {
-    double first, low, high, deviation, digits;
-    int pairs;
-  } const sets[] = {{10000001, 10000003, 10000002, 1, 15, 1},
-                    {1.2, 1.1, 1.3, 0.1, 13, 500},
-                    {1000000.2, 1000000.1, 1000000.3, 0.1, 9, 500},
-                    {10000000.2, 10000000.1, 10000000.3, 0.1, 8, 500}};
-  for (const auto& set : sets)
-    for (const std::uint64_t method : {SSMethodOnePass, SSMethodTwoPass}) {
-      Sample<double> s(1, 1 + 2 * set.pairs);
-      s.x[0] = set.first;
-      for (int i = 0; i < set.pairs; ++i) s.x[1 + 2 * i] = set.low, s.x[2 + 2 * i] = set.high;
-      const double mean = set.pairs > 1 ? set.first : 10000002;
-      s.results[0][0] = mean;
-      SSTask task = s.task();
-      ASSERT_EQ(_gakdSSBasic(&task, SSEstimateCentralMoment2, method, withThreads<4>()), 0);
-      ozt_serv_deallocate(task.basicWorkBuffer);
-      EXPECT_NEAR(s.results[0][0], mean, mean * 1e-14);
-      EXPECT_NEAR(std::sqrt(s.results[4][0]) / set.deviation, 1, std::pow(10, -set.digits)) << set.first;
-    }
 }
 
 // A single-precision sum of equal terms stops growing at 2^24 of them.

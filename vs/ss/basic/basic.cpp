@@ -36,7 +36,7 @@ class Memory {
   T* data = nullptr;
 };
 
-/// The centre of the last two-pass call, which the task keeps for the next one. The values follow this head.
+/// The means of the last two-pass call, which the task keeps for the next one. The values follow this head.
 struct alignas(blockAlignment) SavedMeans {
   std::int64_t variables, valueBytes;
   template <class T>
@@ -101,6 +101,8 @@ class Computation {
   void finishVariables();
 
   T* array(int which) const { return fieldOf(task, which); }
+  /// The sum that an estimate came from. A single observation has no variance, but its sums about itself are zero.
+  T sumOf(T estimate, T divisor) const { return divisor != 0 || twoPass ? estimate * divisor : T(0); }
   int firstMatrix() const {
     return request.wants(CrossProduct) ? CrossProduct : request.wants(Covariance) ? Covariance : Correlation;
   }
@@ -140,7 +142,7 @@ void Computation<T>::plan(std::int64_t maxThreads) {
   const __int128 steps = static_cast<__int128>(request.wantsMatrix() ? p : 1) * p * n;
   threads = std::min<__int128>({maxThreads, steps >> 13, n >> 4});
   threads = std::max<std::int64_t>(threads, 1);
-  if (!request.wantsMatrix() || !(request.fast || twoPass)) return;
+  if (!request.wantsMatrix() || !request.fast) return;
 
   const std::int64_t bytes = p * sizeof(T) * (data.weights != nullptr ? 2 : 1);
   block = std::min(std::max(cacheBytes / bytes, leastBlock), std::max<std::int64_t>(n / threads, 1));
@@ -221,12 +223,12 @@ void Computation<T>::addProducts(State<T>& state, T* weighted, std::int64_t firs
 template <class T>
 void Computation<T>::add(State<T>& state, T* weighted, std::int64_t first, std::int64_t end) {
   if (!request.fast && !twoPass) return onePass(keep, request.wantsMatrix(), data, first, end, state);
-  if (block == 0) return powers(keep, data, first, end, state);
+  if (block == 0) return powers(keep, twoPass && request.wantsMatrix(), data, first, end, state);
   // Products about zero, while each block of observations is in the cache.
   shift(state, state.weight, state.average[0]);
   for (std::int64_t next; first < end; first = next) {
     next = std::min(first + block, end);
-    powers(keep, data, first, next, state);
+    powers(keep, false, data, first, next, state);
     addProducts(state, weighted, first, next);
   }
   shift(state, -state.weight, state.average[0]);
@@ -315,7 +317,7 @@ int Computation<T>::load() {
     if (request.wants(CentralSum + k)) {
       std::copy_n(array(CentralSum + k), p, state.central[k]);
     } else if (request.wants(CentralMoment + k)) {
-      for (std::int64_t j = 0; j < p; ++j) state.central[k][j] = array(CentralMoment + k)[j] * factors[k];
+      for (std::int64_t j = 0; j < p; ++j) state.central[k][j] = sumOf(array(CentralMoment + k)[j], factors[k]);
     } else if (!request.fromSums && !twoPass && highestCentral(request) > k) {
       // The higher orders build on this one, which nobody asked for.
       for (int order = 0; order <= k + 1; ++order)
@@ -341,10 +343,14 @@ void Computation<T>::loadMatrix() {
     state.products[i * p + j] = product;
   });
   if (source != CrossProduct)
-    overTriangle(p, [&](std::int64_t i, std::int64_t j) { state.products[i * p + j] *= factor; });
+    overTriangle(p, [&](std::int64_t i, std::int64_t j) {
+      state.products[i * p + j] = sumOf(state.products[i * p + j], factor);
+    });
   if (saved != nullptr) {
-    shift(state, weight, saved->template values<T>());
-    shift(state, -weight, state.average[0]);
+    // From the means of the earlier observations to those of all.
+    T* difference = saved->template values<T>();
+    for (std::int64_t j = 0; j < p; ++j) difference[j] -= state.average[0][j];
+    shift(state, weight, difference);
   }
 }
 

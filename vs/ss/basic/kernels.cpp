@@ -120,6 +120,15 @@ struct Factors {
   alignas(64) T weight[blockLength], inverse[blockLength], old[blockLength], d2[blockLength], d3[blockLength],
       d4[blockLength], part3[blockLength], part4[blockLength], part6[blockLength];
 
+  /// Of means that are given, and that no observation moves.
+  explicit Factors(const Block<T>& block) {
+    for (int i = 0; i < block.count; ++i) {
+      weight[i] = d2[i] = block.data.weights != nullptr ? block.data.weights[block.first + i] : T(1);
+      inverse[i] = 0;
+      old[i] = 1;
+    }
+  }
+
   /// Counts the block's weights as well. `high`: for central sums up to the fourth order.
   Factors(const Block<T>& block, bool high, State<T>& state) {
     const T* weights = block.data.weights != nullptr ? block.data.weights + block.first : nullptr;
@@ -184,27 +193,33 @@ struct OnePassStep {
   }
 };
 
-template <class T>
+template <class T, bool weighted>
 struct PowersStep {
   const T* weights;
   int i;
 
   template <Orders keep>
   void add(Sums<T, keep>& sums, Vec<T> x) const {
-    const Vec<T> weight = weights[i];
-    Vec<T> power = weight;
+    Vec<T> power = weigh(x);
+    if constexpr (keep.centrals == 0) sums.average[0] = sums.average[0] + power;
 #pragma GCC unroll 4
-    for (int k = 0; k < keep.averages; ++k) {
+    for (int k = 1; k < keep.averages; ++k) {
       power = power * x;
-      if (k > 0 || keep.centrals == 0) sums.average[k] = sums.average[k] + power;
+      sums.average[k] = sums.average[k] + power;
     }
     const Vec<T> d = x - sums.average[0];
-    power = weight * d;
+    power = weigh(d);
 #pragma GCC unroll 3
     for (int k = 0; k < keep.centrals; ++k) {
       power = power * d;
       sums.central[k] = sums.central[k] + power;
     }
+  }
+
+ private:
+  Vec<T> weigh(Vec<T> x) const {
+    if constexpr (weighted) return x * weights[i];
+    return x;
   }
 };
 
@@ -306,29 +321,35 @@ void onePass(Orders keep, bool products, const Observations<T>& data, std::int64
 }
 
 template <class T>
-void powers(Orders keep, const Observations<T>& data, std::int64_t first, std::int64_t end, State<T>& state) {
+void powers(Orders keep, bool products, const Observations<T>& data, std::int64_t first, std::int64_t end,
+            State<T>& state) {
   auto scale = [&](T factor) {
     for (int k = keep.centrals > 0; k < keep.averages; ++k)
       for (std::int64_t j = 0; j < data.p; ++j) state.average[k][j] *= factor;
   };
   if (state.weight > 0) scale(state.weight);
   first = firstWeighted(data, first, end);
-  T ones[blockLength];
-  std::fill_n(ones, blockLength, T(1));
   overBlocks(data, first, end, [&](const Block<T>& block) {
-    const T* weights = data.weights != nullptr ? data.weights + block.first : ones;
+    if (products) addProducts(block, Factors<T>(block), state);
     with<Orders{1, 0}, Orders{2, 0}, Orders{3, 0}, Orders{4, 0}, Orders{1, 1}, Orders{1, 2}, Orders{1, 3},
-         Orders{4, 3}>(keep, [&]<Orders kept>() { add<PowersStep<T>, kept>(block, weights, state); });
+         Orders{4, 3}>(keep, [&]<Orders kept>() {
+      if (data.weights != nullptr)
+        add<PowersStep<T, true>, kept>(block, data.weights + block.first, state);
+      else
+        add<PowersStep<T, false>, kept>(block, data.weights, state);
+    });
   });
 
   T weight = state.weight, squares = state.squares;
-  if (data.weights == nullptr && first < end) {
-    weight += static_cast<T>(end - first);
-    squares += static_cast<T>(end - first);
-  }
-  for (std::int64_t i = first; data.weights != nullptr && i < end; ++i) {
-    weight += data.weights[i];
-    squares = std::fma(data.weights[i], data.weights[i], squares);
+  if (data.weights == nullptr) {
+    const T count = static_cast<T>(std::max<std::int64_t>(end - first, 0));
+    weight += count;
+    squares += count;
+  } else {
+    for (std::int64_t i = first; i < end; ++i) {
+      weight += data.weights[i];
+      squares = std::fma(data.weights[i], data.weights[i], squares);
+    }
   }
   state.weight = weight;
   state.squares = squares;
@@ -337,7 +358,7 @@ void powers(Orders keep, const Observations<T>& data, std::int64_t first, std::i
 
 #define KERNELS(T)                                                                                    \
   template void onePass(Orders, bool, const Observations<T>&, std::int64_t, std::int64_t, State<T>&); \
-  template void powers(Orders, const Observations<T>&, std::int64_t, std::int64_t, State<T>&);
+  template void powers(Orders, bool, const Observations<T>&, std::int64_t, std::int64_t, State<T>&);
 KERNELS(float)
 KERNELS(double)
 }  // namespace ss::basic

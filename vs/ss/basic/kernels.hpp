@@ -42,8 +42,9 @@ void onePass(Orders keep, bool products, const Observations<T>& data, std::int64
              State<T>& state);
 
 /// Plain sums of powers. Without central sums, {1 to 4, 0}, the means are found; with them, {1, 1 to 3} or {4, 3}, the
-/// means are given and never written. No cross-products.
+/// means are given and never written. `products` are for given means.
 template <class T>
-void powers(Orders keep, const Observations<T>& data, std::int64_t first, std::int64_t end, State<T>& state);
+void powers(Orders keep, bool products, const Observations<T>& data, std::int64_t first, std::int64_t end,
+            State<T>& state);
 
 }  // namespace ss::basic
