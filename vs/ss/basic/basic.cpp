@@ -18,9 +18,6 @@ namespace {
 template <class T>
 constexpr std::int64_t longestSum = std::is_same_v<T, float> ? 65536 : std::numeric_limits<std::int64_t>::max();
 
-constexpr std::int64_t cacheBytes = 262144;  // observations whose products are added while they are in the cache
-constexpr std::int64_t leastBlock = 64;
-
 template <class T>
 class Memory {
  public:
@@ -92,8 +89,7 @@ class Computation {
   int load();
   void loadMatrix();
   void work(std::int64_t thread);
-  void add(State<T>& state, T* weighted, std::int64_t first, std::int64_t end);
-  void addProducts(State<T>& state, T* weighted, std::int64_t first, std::int64_t end);
+  void add(State<T>& state, std::int64_t first, std::int64_t end);
   void shift(State<T>& state, T weight, const T* centre);
   void merge(State<T>& to, const State<T>& from);
   void clear(State<T>& state);
@@ -120,12 +116,11 @@ class Computation {
   const std::int64_t p = request.p, n = request.n;
   Observations<T> data{};
   std::int64_t threads = 1;
-  std::int64_t block = 0;      // observations whose products go into the matrix at a time; 0: the kernel sees to them
   bool productsAtEnd = false;  // those of all observations go into the matrix together
   bool longData = false;       // each thread has a second state to fill and merge
 
   Memory<State<T>> states;  // the threads', then their second ones
-  Memory<T> vectors, matrices, weighted;
+  Memory<T> vectors, matrices;
   SavedMeans* saved = nullptr;  // the task's; two-pass calls only
 };
 
@@ -142,12 +137,8 @@ void Computation<T>::plan(std::int64_t maxThreads) {
   const __int128 steps = static_cast<__int128>(request.wantsMatrix() ? p : 1) * p * n;
   threads = std::min<__int128>({maxThreads, steps >> 13, n >> 4});
   threads = std::max<std::int64_t>(threads, 1);
-  if (!request.wantsMatrix() || !request.fast) return;
-
-  const std::int64_t bytes = p * sizeof(T) * (data.weights != nullptr ? 2 : 1);
-  block = std::min(std::max(cacheBytes / bytes, leastBlock), std::max<std::int64_t>(n / threads, 1));
-  productsAtEnd = threads > 1 && data.weights == nullptr && block < p;
-  if (productsAtEnd) block = 0;
+  // Where a thread has fewer observations than variables, a matrix of its own doesn't pay.
+  productsAtEnd = request.wantsMatrix() && request.fast && data.weights == nullptr && threads > 1 && n / threads < p;
 }
 
 template <class T>
@@ -161,7 +152,6 @@ bool Computation<T>::allocate() {
   if (!states.allocate(count) || !vectors.allocate(count * orders * length) ||
       !matrices.allocate((products - inPlace) * square))
     return false;
-  if (data.weights != nullptr && !weighted.allocate(threads * block * p)) return false;
   if (twoPass && !allocateSavedMeans()) return false;
 
   T* vector = vectors;
@@ -203,41 +193,19 @@ void Computation<T>::shift(State<T>& state, T weight, const T* centre) {
 }
 
 template <class T>
-void Computation<T>::addProducts(State<T>& state, T* weighted, std::int64_t first, std::int64_t end) {
-  const std::int64_t count = end - first, stride = data.rows ? n : p;
-  const T* x = data.x + (data.rows ? first : first * p);
-  if (data.weights == nullptr) {
-    Algebra::syrk('u', data.rows ? 't' : 'n', p, count, 1, x, stride, 1, state.products, p);
-    return;
-  }
-  // The weighted copy keeps the layout.
-  const std::int64_t length = data.rows ? count : p, lines = data.rows ? p : count;
-  const T* w = data.weights + first;
-  for (std::int64_t line = 0; line < lines; ++line)
-    for (std::int64_t i = 0; i < length; ++i)
-      weighted[line * length + i] = (data.rows ? w[i] : w[line]) * x[line * stride + i];
-  Algebra::gemm(data.rows ? 't' : 'n', data.rows ? 'n' : 't', p, p, count, 1, weighted, length, x, stride, 1,
-                state.products, p);
-}
-
-template <class T>
-void Computation<T>::add(State<T>& state, T* weighted, std::int64_t first, std::int64_t end) {
-  if (!request.fast && !twoPass) return onePass(keep, request.wantsMatrix(), data, first, end, state);
-  if (block == 0) return powers(keep, twoPass && request.wantsMatrix(), data, first, end, state);
-  // Products about zero, while each block of observations is in the cache.
-  shift(state, state.weight, state.average[0]);
-  for (std::int64_t next; first < end; first = next) {
-    next = std::min(first + block, end);
-    powers(keep, false, data, first, next, state);
-    addProducts(state, weighted, first, next);
-  }
-  shift(state, -state.weight, state.average[0]);
+void Computation<T>::add(State<T>& state, std::int64_t first, std::int64_t end) {
+  const bool products = request.wantsMatrix() && !productsAtEnd;
+  if (!request.fast && !twoPass) return onePass(keep, products, data, first, end, state);
+  // The fast method's products are about zero while they are added up.
+  const bool aboutZero = products && request.fast;
+  if (aboutZero) shift(state, state.weight, state.average[0]);
+  powers(keep, products, data, first, end, state);
+  if (aboutZero) shift(state, -state.weight, state.average[0]);
 }
 
 template <class T>
 void Computation<T>::work(std::int64_t thread) {
   State<T>& state = states[thread];
-  T* scaled = weighted + thread * block * p;
   const std::int64_t length = n / threads, end = thread + 1 < threads ? (thread + 1) * length : n;
   if (thread > 0) clear(state);
   for (std::int64_t first = thread * length, next; first < end; first = next) {
@@ -245,11 +213,11 @@ void Computation<T>::work(std::int64_t thread) {
     // Unequal weights count for fewer observations than there are.
     const T known = state.weight > 0 ? state.weight * (state.weight / state.squares) : T(0);
     if (!longData || known + (next - first) <= longestSum<T>) {
-      add(state, scaled, first, next);
+      add(state, first, next);
     } else {
       State<T>& second = states[threads + thread];
       clear(second);
-      add(second, scaled, first, next);
+      add(second, first, next);
       merge(state, second);
     }
   }
@@ -432,7 +400,7 @@ int Computation<T>::run(const ThreadingServices* services) {
     });
     for (std::int64_t thread = 1; thread < threads; ++thread) merge(state, states[thread]);
     if (productsAtEnd) {
-      addProducts(state, nullptr, 0, n);
+      Algebra::syrk('u', data.rows ? 't' : 'n', p, n, 1, data.x, data.rows ? n : p, 1, state.products, p);
       shift(state, -state.weight, state.average[0]);
     }
     if (T* accumulated = task.accumulatedWeights; accumulated != nullptr) {

@@ -224,8 +224,8 @@ struct PowersStep {
 };
 
 // Cross-products are added to a tile of the matrix at a time. Its rows and its columns are variables, each with its
-// deviations from the means before the observations of the block.
-constexpr int tileVectors = 8, productRows = 8;
+// deviations from the means before the observations of the block, or from zero.
+constexpr int tileVectors = 16, productRows = 8;
 template <class T>
 using Deviations = T[tileVectors][blockLength][lanes<T>];
 
@@ -236,7 +236,8 @@ void findDeviations(const Block<T>& block, const Factors<T>& factors, const T* m
   overVariables<T, 4>(from, end, [&]<int vectors>(std::int64_t variable) {
     const std::int64_t place = (variable - from) / lanes<T>;
     Vec<T> mean[vectors];
-    for (int v = 0; v < vectors; ++v) mean[v] = load(means + variable + v * lanes<T>, block.active(variable));
+    for (int v = 0; v < vectors; ++v)
+      mean[v] = means != nullptr ? load(means + variable + v * lanes<T>, block.active(variable)) : Vec<T>(T(0));
     overBlock<vectors>(block, variable, [&](int i, int v, Vec<T> x) {
       store(to[place + v][i], x - mean[v]);
       mean[v] = fma(Vec<T>(factors.inverse[i]), Vec<T>(factors.weight[i]) * x, mean[v] * factors.old[i]);
@@ -266,23 +267,23 @@ void multiply(int count, const T* row, int rows, const T (*column)[blockLength][
 }
 
 template <class T>
-void addProducts(const Block<T>& block, const Factors<T>& factors, State<T>& state) {
+void addProducts(const Block<T>& block, const Factors<T>& factors, const T* means, T* products) {
   constexpr int width = tileVectors * lanes<T>;
   const std::int64_t p = block.data.p;
   alignas(64) Deviations<T> columns, others, weighted;
   for (std::int64_t left = 0; left < p; left += width) {
-    findDeviations(block, factors, state.average[0], left, columns);
+    findDeviations(block, factors, means, left, columns);
     for (int v = 0; v < tileVectors && left + v * lanes<T> < p; ++v)
       for (int i = 0; i < block.count; ++i) store(weighted[v][i], load(columns[v][i]) * factors.d2[i]);
     for (std::int64_t top = left; top < p; top += width) {
-      if (top > left) findDeviations(block, factors, state.average[0], top, others);
+      if (top > left) findDeviations(block, factors, means, top, others);
       const Deviations<T>& rows = top > left ? others : columns;
       const std::int64_t bottom = std::min(top + width, p);
       for (std::int64_t i = top; i < bottom; i += productRows) {
         const int height = static_cast<int>(std::min<std::int64_t>(bottom - i, productRows));
         overVariables<T, 2>(left, std::min(left + width, i + height), [&]<int vectors>(std::int64_t j) {
           multiply<vectors>(block.count, &rows[(i - top) / lanes<T>][0][(i - top) % lanes<T>], height,
-                            weighted + (j - left) / lanes<T>, block.active(j), state.products + i * p + j, p);
+                            weighted + (j - left) / lanes<T>, block.active(j), products + i * p + j, p);
         });
       }
     }
@@ -314,7 +315,7 @@ void onePass(Orders keep, bool products, const Observations<T>& data, std::int64
              State<T>& state) {
   overBlocks(data, firstWeighted(data, first, end), end, [&](const Block<T>& block) {
     const Factors<T> factors(block, keep.centrals > 1, state);
-    if (products) addProducts(block, factors, state);
+    if (products) addProducts(block, factors, state.average[0], state.products);
     with<Orders{1, 0}, Orders{1, 1}, Orders{2, 1}, Orders{4, 3}>(
         keep, [&]<Orders kept>() { add<OnePassStep<T>, kept>(block, factors, state); });
   });
@@ -330,7 +331,7 @@ void powers(Orders keep, bool products, const Observations<T>& data, std::int64_
   if (state.weight > 0) scale(state.weight);
   first = firstWeighted(data, first, end);
   overBlocks(data, first, end, [&](const Block<T>& block) {
-    if (products) addProducts(block, Factors<T>(block), state);
+    if (products) addProducts(block, Factors<T>(block), keep.centrals > 0 ? state.average[0] : nullptr, state.products);
     with<Orders{1, 0}, Orders{2, 0}, Orders{3, 0}, Orders{4, 0}, Orders{1, 1}, Orders{1, 2}, Orders{1, 3},
          Orders{4, 3}>(keep, [&]<Orders kept>() {
       if (data.weights != nullptr)

@@ -42,7 +42,7 @@ void onePass(Orders keep, bool products, const Observations<T>& data, std::int64
              State<T>& state);
 
 /// Plain sums of powers. Without central sums, {1 to 4, 0}, the means are found; with them, {1, 1 to 3} or {4, 3}, the
-/// means are given and never written. `products` are for given means.
+/// means are given and never written. The `products` are about the given means, or else about zero.
 template <class T>
 void powers(Orders keep, bool products, const Observations<T>& data, std::int64_t first, std::int64_t end,
             State<T>& state);
