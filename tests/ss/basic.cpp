@@ -8,6 +8,7 @@
 
 #include "platform/core.hpp"
 #include "tests/ss/support/sample.hpp"
+#include "tests/support/allocations.hpp"
 
 namespace {
 
@@ -148,6 +149,16 @@ TYPED_TEST(BasicStatistics, LeavesTheRestOfTheTaskAlone) {
   }
 }
 
+TYPED_TEST(BasicStatistics, TakeUnknownEstimatesAndNoThreads) {
+  using T = TypeParam;
+  Sample<T> s = this->sample(3, 100, false);
+  SSTask task = s.task();
+  for (const std::uint64_t method : {SSMethodFast, SSMethodOnePass}) {
+    ASSERT_EQ(basic(&task, 0x400, method, withThreads<0>(), T()), 0);
+    for (const auto& result : s.results) EXPECT_EQ(result, std::vector<T>(9, -77));
+  }
+}
+
 // The products of earlier observations come back out of whatever matrix the task has.
 TYPED_TEST(BasicStatistics, GoOnFromEveryMatrix) {
   using T = TypeParam;
@@ -248,6 +259,31 @@ TEST(BasicStatisticsCall, IsRefusedWithTheFirstFault) {
     c.spoil(task, zero, odd);
     EXPECT_EQ(_gakdSSBasic(&task, c.estimates, c.method, withThreads<1>()), c.status) << &c - cases;
     EXPECT_EQ(_gaksSSBasic(&task, c.estimates, c.method, withThreads<1>()), c.status) << &c - cases;
+  }
+}
+
+TEST(BasicStatisticsCall, LeavesTheTaskWholeWhereMemoryEnds) {
+  for (const std::uint64_t method : {SSMethodFast, SSMethodOnePass, SSMethodTwoPass}) {
+    Sample<double> s(3, 4000);
+    std::iota(s.x.begin(), s.x.end(), 0.);
+    s.results[0] = {6000, 6001, 6002};
+    SSTask task = s.task();
+    ASSERT_EQ(_gakdSSBasic(&task, SSEstimateCovariance, method, withThreads<1>()), 0);
+    const std::vector<double> covariance = s.results[7];
+    const int live = Allocations::live;
+    int failing = 0;
+    for (int status = SSStatusNoMemory; status != 0; ++failing) {
+      Allocations::failing = failing;
+      status = _gakdSSBasic(&task, SSEstimateCovariance, method, withThreads<3>());
+      Allocations::failing = -1;
+      EXPECT_EQ(Allocations::live, live);
+      if (status == 0) break;
+      ASSERT_EQ(status, SSStatusNoMemory);
+      EXPECT_EQ(s.results[7], covariance);
+      EXPECT_EQ(s.accumulated[0], 4000);
+    }
+    EXPECT_GT(failing, 1);
+    ozt_serv_deallocate(task.basicWorkBuffer);
   }
 }
 

@@ -88,7 +88,9 @@ void expectClosedForm() {
   }
   const double sum = 5050, squares = 338350, cubes = 25502500, fourths = 2050333330;
   for (const std::uint64_t method : {SSMethodFast, SSMethodOnePass, SSMethodTwoPass}) {
-    double mean[] = {squares / sum, cubes / sum}, covariance[3];
+    static const double given[] = {67, 5050};  // in memory that nobody can write to
+    double found[2], covariance[3];
+    double* mean = method == SSMethodTwoPass ? const_cast<double*>(given) : found;
     SSTask* task = nullptr;
     ASSERT_EQ(__gakdSSNewTask(&task, &p, &n, &storage, x.data(), weights.data(), nullptr, sizeof(Integer) == 8), 0);
     __gakdSSEditCovCor(task, mean, covariance, &matrixStorage, nullptr, nullptr);

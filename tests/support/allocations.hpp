@@ -20,6 +20,6 @@ OZT_EXPORT void* ozt_serv_allocate(std::size_t size, std::size_t alignment) {
 }
 
 OZT_EXPORT void ozt_serv_deallocate(void* block) {
-  --Allocations::live;
+  if (block != nullptr) --Allocations::live;
   std::free(block);
 }

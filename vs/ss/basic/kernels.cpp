@@ -89,27 +89,28 @@ struct Sums {
   Vec<T> average[keep.averages], central[3];
 };
 
-/// Adds a block to the sums of all variables. Step(given, i).add(sums, x) adds observation i to those of a vector.
+/// Adds a block to the sums of all variables. Step(given, i).add(sums, x) adds observation i to those of a vector, all
+/// but the first Step::given(keep) averages.
 template <class Step, Orders keep, class T, class Given>
 void add(const Block<T>& block, const Given& given, State<T>& state) {
   // Each observation waits for the last one's sums: several vectors keep the processor busy.
   constexpr int most = keep.averages + keep.centrals > 4 ? 2 : 4;
   overVariables<T, most>(0, block.data.p, [&]<int vectors>(std::int64_t variable) [[gnu::noinline]] {
     Sums<T, keep> sums[vectors];
-    auto each = [&](auto move) {
+    auto each = [&](int first, auto move) {
 #pragma GCC unroll 4
       for (int v = 0; v < vectors; ++v) {
         const std::int64_t j = variable + v * lanes<T>;
 #pragma GCC unroll 4
-        for (int k = 0; k < keep.averages; ++k) move(sums[v].average[k], state.average[k] + j);
+        for (int k = first; k < keep.averages; ++k) move(sums[v].average[k], state.average[k] + j);
 #pragma GCC unroll 3
         for (int k = 0; k < keep.centrals; ++k) move(sums[v].central[k], state.central[k] + j);
       }
     };
     const int active = block.active(variable);
-    each([&](Vec<T>& sum, const T* from) { sum = load(from, active); });
+    each(0, [&](Vec<T>& sum, const T* from) { sum = load(from, active); });
     overBlock<vectors>(block, variable, [&](int i, int v, Vec<T> x) { Step(given, i).add(sums[v], x); });
-    each([&](const Vec<T>& sum, T* to) { store(to, active, sum); });
+    each(Step::given(keep), [&](const Vec<T>& sum, T* to) { store(to, active, sum); });
   });
 }
 
@@ -142,6 +143,8 @@ struct Factors {
     }
     state.weight = sum;
     state.squares = squares;
+    // The lanes behind the last observation must not raise a flag, let alone a signal.
+    for (int i = block.count; i % lanes<T> != 0; ++i) weight[i] = before[i] = 1;
 
     // The compiler's operations round as the caller wants, and so does this one.
     using V = decltype(Vec<T>::v);
@@ -168,10 +171,13 @@ struct Factors {
   }
 };
 
+/// The running means, and the sums about them, of Welford and West.
 template <class T>
 struct OnePassStep {
   const Factors<T>& factors;
   int i;
+
+  static constexpr int given(Orders) { return 0; }
 
   template <Orders keep>
   void add(Sums<T, keep>& sums, Vec<T> x) const {
@@ -198,10 +204,13 @@ struct PowersStep {
   const T* weights;
   int i;
 
+  /// Central sums are about given means.
+  static constexpr int given(Orders keep) { return keep.centrals > 0 ? 1 : 0; }
+
   template <Orders keep>
   void add(Sums<T, keep>& sums, Vec<T> x) const {
     Vec<T> power = weigh(x);
-    if constexpr (keep.centrals == 0) sums.average[0] = sums.average[0] + power;
+    if constexpr (given(keep) == 0) sums.average[0] = sums.average[0] + power;
 #pragma GCC unroll 4
     for (int k = 1; k < keep.averages; ++k) {
       power = power * x;
