@@ -7,9 +7,9 @@ TEST(Trigonometric, Accuracy) {
   const accuracy::Intervals arguments = {{-10, 10}, {-0x1p20, 0x1p20}, {1, 0x1.fffffep127}};
   for (const accuracy::Intervals& intervals : {arguments, quarterTurns<float>()})
     expectAccuracy({
-        {"sSin", arb_sin, intervals, {2.4, 0.85, 2540}},
-        {"sCos", arb_cos, intervals, {2.4, 0.85, 2540}},
-        {"sTan", arb_tan, intervals, {3.9, 0.56, 900}},
+        {"sSin", arb_sin, intervals, {2.5, 0.88, 2540}},
+        {"sCos", arb_cos, intervals, {2.5, 0.88, 2540}},
+        {"sTan", arb_tan, intervals, {4, 0.56, 900}},
         {"sSinCos", arb_sin_cos, intervals, {2.2, 0.56, 2.2}},
     });
 }

@@ -1,6 +1,7 @@
 // sin x and cos x together, single precision: |x| = k pi/2 + r; the two polynomials in r change places and signs with
 // k. HA takes these steps in double precision. Greater arguments are multiplied by two doubles of 2/pi without those
-// leading bits that give whole turns. Worst errors: LA and EP, which are one kernel, 2.2 ulp; HA 0.56 ulp.
+// leading bits that give whole turns. Worst errors over all floats: LA and EP, which are one kernel, 2.2 ulp; HA 0.56
+// ulp.
 #include "two_over_pi.inc"
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/periodic.hpp"

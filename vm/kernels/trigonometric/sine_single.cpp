@@ -1,8 +1,8 @@
 // sin x and cos x, single precision: |x| = k pi + r with an integer k for the sine and half an odd one for the cosine;
 // both are ±sin r, an odd polynomial in r. HA takes these steps in double precision.
 // Greater arguments are reduced by the bits of 2/pi to the nearest 256th of a turn, whose sine and slope a table has.
-// Worst errors: LA 2.4 ulp; HA 0.61 ulp up to 10^4 and 0.84 near 2^19, where r can exceed pi/2; EP 1.6e-4 of 1; 0.60
-// ulp for greater arguments.
+// Worst errors over all floats: LA 2.5 ulp; HA 0.61 ulp up to 10^4 and 0.88 near 2^19, where r can exceed pi/2; EP
+// 1.6e-4 of 1; 0.61 ulp for greater arguments.
 #include "sine.inc"
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/periodic.hpp"

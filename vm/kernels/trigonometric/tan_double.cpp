@@ -2,7 +2,7 @@
 // polynomial the result is (a + b) / (1 - a b). For HA every term is a sum of two doubles. Arguments beyond 2^24 are
 // reduced by the bits of 2/pi.
 // Worst errors found: HA 0.519 ulp at -0x1.1cfa410a1a7d2p+15, LA 3.71 at 0x1.032ef24e1112bp+1021, EP 2^-40.3.
-#include "tangent_double.inc"
+#include "tangent.inc"
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/periodic.hpp"
 #include "vm/numerics/sine_double.hpp"

@@ -1,7 +1,7 @@
 // tan x, single precision. x = k pi/32 + r; a table in registers has T = tan(k pi/32), and
 // tan x = (T + tan r) / (1 - T tan r). LA keeps the rounding errors of both sums, HA those of r and T as well.
-// Worst errors: LA 3.8 ulp next to poles, 2.1 elsewhere; HA 0.55 ulp; EP 890 ulp.
-#include "tan.inc"
+// Worst errors over all floats: LA 3.9 ulp, next to poles; HA 0.55 ulp; EP 890 ulp.
+#include "tangent.inc"
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/periodic.hpp"
 #include "vm/numerics/polynomial.hpp"
