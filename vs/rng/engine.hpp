@@ -9,6 +9,7 @@
 /// the sequence, and the powers of the multiplier A that lead to those further on. It is a chunk of the stream.
 struct Engine {
   std::uint32_t generator;  // 0 for MCG31M1, 1 for MCG59
+  std::uint32_t reserved[15];
   vm::Vec<std::uint64_t> pending;
   vm::Vec<std::uint64_t> power[4];  // A^8, A^16, A^24, A^32, each in all lanes
 };

@@ -6,6 +6,7 @@
 namespace rng {
 
 using Lanes = vm::Vec<std::uint64_t>;
+using Real = vm::Vec<double>;
 
 /// first, first·ratio, first·ratio², and so on. The ratio becomes its 8th power.
 template <class V, class Times>
@@ -19,7 +20,8 @@ V geometric(V first, V& ratio, Times times) {
 
 /// Of two successive vectors of terms the second one or, when n isn't a multiple of 8, the eight terms that begin n % 8
 /// places after the first one does.
-inline Lanes following(Lanes first, Lanes second, int n) {
+template <class V>
+V following(V first, V second, int n) {
   const Lanes order = _mm512_setr_epi64(0, 1, 2, 3, 4, 5, 6, 7);
   return n % 8 == 0 ? second : lookup(first, second, order + n % 8);
 }
@@ -35,6 +37,9 @@ struct Words {
   void store(Lanes word, std::uint32_t* r, std::int64_t i, std::int64_t n) const {
     _mm256_mask_storeu_epi32(r + i, lanesOf(i, n), _mm512_cvtepi64_epi32(word.v));
   }
+  void store(Real word, std::uint32_t* r, std::int64_t i, std::int64_t n) const {
+    _mm256_mask_storeu_epi32(r + i, lanesOf(i, n), _mm512_cvttpd_epu32(word.v));
+  }
 };
 
 /// Delivers shift + scale·word, rounded to nearest.
@@ -43,12 +48,14 @@ struct Numbers {
   vm::Vec<T> scale, shift;
 
   void store(Lanes word, T* r, std::int64_t i, std::int64_t n) const {
-    const vm::Vec<double> x = _mm512_cvt_roundepu64_pd(word.v, vm::nearestEven);
+    store(Real(_mm512_cvt_roundepu64_pd(word.v, vm::nearestEven)), r, i, n);
+  }
+  void store(Real word, T* r, std::int64_t i, std::int64_t n) const {
     if constexpr (sizeof(T) == sizeof(double)) {
-      _mm512_mask_storeu_pd(r + i, lanesOf(i, n), fma(x, scale, shift).v);
+      _mm512_mask_storeu_pd(r + i, lanesOf(i, n), fma(word, scale, shift).v);
     } else {
-      const vm::Vec<float> y = _mm512_castps256_ps512(_mm512_cvt_roundpd_ps(x.v, vm::nearestEven));
-      _mm256_mask_storeu_ps(r + i, lanesOf(i, n), _mm512_castps512_ps256(fma(y, scale, shift).v));
+      const vm::Vec<float> x = _mm512_castps256_ps512(_mm512_cvt_roundpd_ps(word.v, vm::nearestEven));
+      _mm256_mask_storeu_ps(r + i, lanesOf(i, n), _mm512_castps512_ps256(fma(x, scale, shift).v));
     }
   }
 };

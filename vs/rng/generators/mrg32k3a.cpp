@@ -1,8 +1,9 @@
 // MRG32K3A: the difference of two recurrences of three terms each, modulo primes just below 2^32 (L'Ecuyer, Good
 // parameters and implementations for combined multiple recursive random number generators).
 //
-// All terms of a block are linear functions of the three before it. The quotient of such a sum by m comes from doubles
-// and can be one too small; the rest then comes from 64-bit integers, exactly.
+// The terms of a block are linear functions of the six before it, with coefficients so small that doubles stay exact.
+#include "mrg32k3a.inc"
+
 #include "vs/rng/generator.hpp"
 #include "vs/rng/generators/lanes.hpp"
 #include "vs/rng/powers.hpp"
@@ -10,36 +11,30 @@
 namespace rng {
 namespace {
 
-constexpr int blockSize = 32;
+constexpr double m1 = mrg32k3a[0].m, m2 = mrg32k3a[1].m;
+constexpr int blockSize = std::size(mrg32k3aBlock[0][0]);
 
-/// Term k of a block is the sum of c[i][k]·x[i] mod m, where x are the three terms before the block.
-struct Block {
-  alignas(64) std::uint64_t c[3][blockSize];
-  alignas(64) double quotient[3][blockSize];  // c / m
+/// The residue of an integer below 2^51 that lies in [first, first + m). No quotient comes so close to an integer that
+/// rounding could matter.
+template <int first>
+Real residue(Real t, double m) {
+  return fnma(integral<vm::down>(fma(t, Real(1 / m), Real((0.5 - first) / m))), Real(m), t);
+}
 
-  constexpr Block(const Recurrence& recurrence) : c(), quotient() {
-    const auto step = recurrence.step();
-    auto power = step;
-    for (int k = 0; k < blockSize; ++k, power = product(power.data(), step, recurrence.m))
-      for (int i = 0; i < 3; ++i) {
-        c[i][k] = power[6 + i];
-        quotient[i][k] = static_cast<double>(c[i][k]) / recurrence.m;
-      }
+/// The terms before a block, the last one in the last lane.
+struct Component {
+  Real before[6];
+
+  explicit Component(Real terms) {
+    for (int i = 0; i < 6; ++i) before[i] = lookup(terms, Lanes(2 + i));
   }
-
-  Lanes terms(const Lanes (&x)[3], int k, std::uint64_t m) const {
-    constexpr double less = 0x1p-16;  // more than all rounding errors can add up to
-    Lanes sum(0);
-    vm::Vec<double> q(-less);
-    for (int i = 0; i < 3; ++i) {
-      sum = sum + Lanes(_mm512_mul_epu32(x[i].v, _mm512_load_si512(&c[i][k])));
-      q = fma(vm::Vec<double>(_mm512_cvtepu64_pd(x[i].v)), vm::Vec<double>(_mm512_load_pd(&quotient[i][k])), q);
-    }
-    const Lanes rest = sum - Lanes(_mm512_cvtt_roundpd_epu64(q.v, _MM_FROUND_NO_EXC)) * m;
-    return min(rest, rest - m);
+  /// Terms k to k + 7 of the block, but for a multiple of m.
+  Real terms(const double (&c)[6][blockSize], int k) const {
+    Real sum = before[0] * Real(_mm512_load_pd(&c[0][k]));
+    for (int i = 1; i < 6; ++i) sum = fma(before[i], Real(_mm512_load_pd(&c[i][k])), sum);
+    return sum;
   }
 };
-constexpr Block blocks[2] = {mrg32k3a[0], mrg32k3a[1]};
 
 struct MRG32K3A : Stream {
   std::uint32_t x[2][3];  // the last three terms of each recurrence, the oldest first
@@ -77,33 +72,34 @@ struct MRG32K3A : Stream {
  private:
   template <class Output, class T>
   int deliver(const Output& output, T* r, int n) {
-    Lanes p = _mm512_setr_epi64(0, 0, 0, 0, 0, x[0][0], x[0][1], x[0][2]);
-    Lanes q = _mm512_setr_epi64(0, 0, 0, 0, 0, x[1][0], x[1][1], x[1][2]);
-    for (; n >= blockSize; n -= blockSize, r += blockSize) deliverBlock(output, p, q, r, blockSize);
-    if (n > 0) deliverBlock(output, p, q, r, n);
-    for (int i = 0; i < 3; ++i) {
-      x[0][i] = static_cast<std::uint32_t>(p.v[5 + i]);
-      x[1][i] = static_cast<std::uint32_t>(q.v[5 + i]);
+    Real last[2];
+    for (int i : {0, 1}) {
+      const std::array<std::uint32_t, 3> terms = {x[i][0], x[i][1], x[i][2]};
+      const auto earlier = product(mrg32k3aBack[i], terms, mrg32k3a[i].m);
+      last[i] = _mm512_setr_pd(0, 0, earlier[0], earlier[1], earlier[2], x[i][0], x[i][1], x[i][2]);
     }
+    for (; n >= blockSize; n -= blockSize, r += blockSize) deliverBlock(output, last, r, blockSize);
+    if (n > 0) deliverBlock(output, last, r, n);
+    for (int i : {0, 1})
+      for (int k = 0; k < 3; ++k) x[i][k] = static_cast<std::uint32_t>(last[i].v[5 + k]);
     return RngStatusOk;
   }
 
-  /// p and q end with the last terms that were used.
+  /// `last` ends with the last terms that were used.
   template <class Output, class T>
-  [[gnu::always_inline]] static void deliverBlock(const Output& output, Lanes& p, Lanes& q, T* r, int n) {
-    constexpr std::uint64_t m1 = mrg32k3a[0].m, m2 = mrg32k3a[1].m;
-    const Lanes lastP[] = {lookup(p, Lanes(5)), lookup(p, Lanes(6)), lookup(p, Lanes(7))};
-    const Lanes lastQ[] = {lookup(q, Lanes(5)), lookup(q, Lanes(6)), lookup(q, Lanes(7))};
-    Lanes nextP = p, nextQ = q;
+  [[gnu::always_inline]] static void deliverBlock(const Output& output, Real (&last)[2], T* r, int n) {
+    const Component first(last[0]), second(last[1]);
+    Real p = last[0], q = last[1];
     for (int k = 0; k < n; k += 8) {
-      p = nextP;
-      q = nextQ;
-      nextP = blocks[0].terms(lastP, k, m1);
-      nextQ = blocks[1].terms(lastQ, k, m2);
-      output.store(nextP - nextQ + select(nextQ < nextP, Lanes(0), Lanes(m1)), r, k, n);
+      last[0] = p;
+      last[1] = q;
+      const Real sum = first.terms(mrg32k3aBlock[0], k);
+      p = residue<0>(sum, m1);
+      q = residue<0>(second.terms(mrg32k3aBlock[1], k), m2);
+      output.store(residue<1>(sum - q, m1), r, k, n);
     }
-    p = following(p, nextP, n);
-    q = following(q, nextQ, n);
+    last[0] = following(last[0], p, n);
+    last[1] = following(last[1], q, n);
   }
 };
 

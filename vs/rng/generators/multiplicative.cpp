@@ -45,8 +45,10 @@ Engine engineAt(std::uint64_t x, std::uint64_t multiplier) {
   const auto kept = [=](Lanes power) { return multiplier == M::multiplier ? power : M::term(power); };
   Lanes ratio = multiplier;
   const Lanes pending = M::term(geometric(Lanes(x), ratio, M::times)), square = M::times(ratio, ratio);
-  return {
-      M::number, pending, {kept(ratio), kept(square), kept(M::times(square, ratio)), kept(M::times(square, square))}};
+  return {M::number,
+          {},
+          pending,
+          {kept(ratio), kept(square), kept(M::times(square, ratio)), kept(M::times(square, square))}};
 }
 
 /// Delivers the first n <= 32 terms from `pending` on and returns the eight after them.
@@ -112,6 +114,7 @@ struct Multiplicative : Stream {
 
   int restore(bool) {
     x %= M::modulus;
+    multiplier %= M::modulus;
     if (multiplier == 0) multiplier = M::multiplier;
     Engine* engine = findEngine();
     if (engine == nullptr) return addEngine();
@@ -147,11 +150,16 @@ template <class T, class V>
 struct EachNumber {
   V scale, shift;
 
-  static vm::Vec<T> lanesFrom(const V& v, int i) {
-    vm::Vec<T> lanes(T{0});
-    std::memcpy(&lanes, reinterpret_cast<const char*>(&v) + i * sizeof(T) % sizeof v,
-                std::min(sizeof v, 8 * sizeof(T)));
-    return lanes;
+  static vm::Vec<T> lanesFrom(V v, int i) {
+    __m512i all;
+    if constexpr (sizeof v == 16)
+      all = _mm512_castsi128_si512((__m128i)v);
+    else if constexpr (sizeof v == 32)
+      all = _mm512_castsi256_si512((__m256i)v);
+    else
+      all = (__m512i)v;
+    if (i * sizeof(T) % sizeof v != 0) all = _mm512_shuffle_i64x2(all, all, 0b1110);
+    return vm::Vec<T>(typename vm::Vec<T>::Bits(all));
   }
   void store(Lanes word, T* r, int i, int n) const {
     Numbers<T>{lanesFrom(scale, i), lanesFrom(shift, i)}.store(word, r, i, n);

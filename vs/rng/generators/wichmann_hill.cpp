@@ -15,8 +15,6 @@ OZT_EXPORT const double _gakdWH_IM_Tab[273][4];
 namespace rng {
 namespace {
 
-using Real = vm::Vec<double>;
-
 struct Modulus {
   Real m, reciprocal;
 
