@@ -96,6 +96,12 @@ class QuasiRandomComponents : public testing::TestWithParam<std::pair<int, std::
   }
 };
 
+TEST_P(QuasiRandomComponents, ComeInOrderHoweverMany) {
+  const StreamPtr s = stream();
+  const Words x = integers(s, 100'000);
+  for (std::uint32_t i = 0; i < x.size(); ++i) ASSERT_EQ(x[i], component(seeds, 1 + i / dimension, i % dimension)) << i;
+}
+
 TEST_P(QuasiRandomComponents, ComeAlone) {
   const std::uint32_t last = dimension - 1;
   StreamPtr s = stream();

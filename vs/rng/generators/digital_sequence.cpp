@@ -123,24 +123,24 @@ struct Number<std::uint32_t, bits> {
   void store(std::uint32_t* r, __mmask16 mask, Words x) const { _mm512_mask_storeu_epi32(r, mask, x.v); }
 };
 
-// The next n results: the words of successive rows, from word `start` of row m on.
+// Writes n successive words of a sequence's rows, from word `start` of a row on, as results.
 template <class T, int bits>
-struct Request {
+class Writer {
   const DigitalSequence& sequence;
-  std::uint32_t m;
-  std::int64_t start, n;
-  T* r;
-  Number<T, bits> number;
+  Number<T, bits> conversion;
 
-  // Writes those in the columns that hold words `begin` to `end` of every row.
+ public:
+  Writer(const DigitalSequence& sequence, T a, T b) : sequence(sequence), conversion(a, b) {}
+
+  // Only those in columns that hold words `begin` to `end` of every row.
   template <class Column, int count>
-  void deliverColumns(std::int64_t begin, std::int64_t end) const {
-    const auto [sequence, m, start, n, r, number] = *this;  // in registers, as results could overwrite memory
+  void writeColumns(std::int64_t begin, std::int64_t end, std::uint32_t row, std::int64_t start, std::int64_t n,
+                    T* r) const {
+    const Number<T, bits> number = conversion;  // results could overwrite the original, as far as is known
     const std::int64_t length = std::int64_t{sequence.dimension} << Column::pointBits(sequence);
     const __mmask16 lastUsed = countFrom(begin + (count - 1) * width) < static_cast<std::uint32_t>(end);
     const auto used = [=](int i) { return i + 1 == count ? lastUsed : __mmask16{0xFFFF}; };
 
-    std::uint32_t row = m;
     Column columns[count];
     Words x[count], step0[count], step1[count];
 #pragma GCC unroll 4
@@ -152,7 +152,7 @@ struct Request {
     }
 
     for (std::int64_t at = begin - start;;) {
-      const auto deliverRow = [&](auto word) {
+      const auto writeRow = [&](auto word) {
 #pragma GCC unroll 4
         for (int i = 0; i < count; ++i) number.store(r + at + i * width, used(i), word(i));
         at += length;
@@ -161,12 +161,12 @@ struct Request {
       const std::int64_t left = at < 0 ? -1 : n - at - count * width;  // behind this row; negative when it's cut off
       if (left >= 3 * length && row % 4 == 0) {
         // Four rows at once: they differ by the steps of the two lowest bits.
-        deliverRow([&](int i) { return x[i]; });
-        deliverRow([&](int i) { return x[i] ^ step0[i]; });
-        deliverRow([&](int i) { return x[i] ^ step0[i] ^ step1[i]; });
-        deliverRow([&](int i) { return x[i] = x[i] ^ step1[i]; });
+        writeRow([&](int i) { return x[i]; });
+        writeRow([&](int i) { return x[i] ^ step0[i]; });
+        writeRow([&](int i) { return x[i] ^ step0[i] ^ step1[i]; });
+        writeRow([&](int i) { return x[i] = x[i] ^ step1[i]; });
       } else if (left >= 0) {
-        deliverRow([&](int i) { return x[i]; });
+        writeRow([&](int i) { return x[i]; });
       } else {
 #pragma GCC unroll 4
         for (int i = 0; i < count; ++i) {
@@ -190,37 +190,73 @@ struct Request {
 
   // The registers hold four columns and their steps.
   template <class Column>
-  void deliverWords(std::int64_t begin, std::int64_t end) const {
+  void writeWords(std::int64_t begin, std::int64_t end, std::uint32_t row, std::int64_t start, std::int64_t n,
+                  T* r) const {
     for (; begin < end; begin += 4 * width) {
       if (end - begin > 3 * width)
-        deliverColumns<Column, 4>(begin, std::min(begin + 4 * width, end));
+        writeColumns<Column, 4>(begin, std::min(begin + 4 * width, end), row, start, n, r);
       else if (end - begin > 2 * width)
-        deliverColumns<Column, 3>(begin, end);
+        writeColumns<Column, 3>(begin, end, row, start, n, r);
       else if (end - begin > width)
-        deliverColumns<Column, 2>(begin, end);
+        writeColumns<Column, 2>(begin, end, row, start, n, r);
       else
-        deliverColumns<Column, 1>(begin, end);
+        writeColumns<Column, 1>(begin, end, row, start, n, r);
     }
   }
 
+  // Pieces of long requests stay in the cache while one column after the other is written.
   template <class Column>
-  void deliver() const {
+  void writeRows(std::uint32_t point, std::int64_t start, std::int64_t n, T* r) const {
+    constexpr std::int64_t longest = 32768;
     const int s = Column::pointBits(sequence);
-    Request rows = *this;
-    rows.m = m >> s;
-    rows.start += std::int64_t{sequence.dimension} * (m - (rows.m << s));
-    const std::int64_t length = std::int64_t{sequence.dimension} << s, end = rows.start + n;
+    const std::int64_t length = std::int64_t{sequence.dimension} << s;
+    std::uint32_t row = point >> s;
+    start += std::int64_t{sequence.dimension} * (point - (row << s));
+    for (; n > longest + length; row += longest / length + 1) {
+      const std::int64_t count = (longest / length + 1) * length - start;
+      writeWords<Column>(0, length, row, start, count, r);
+      start = 0;
+      n -= count;
+      r += count;
+    }
     // Results inside a single row take only some of its columns.
-    if (end <= length)
-      rows.template deliverWords<Column>(rows.start & -width, end);
+    if (start + n <= length)
+      writeWords<Column>(start & -width, start + n, row, start, n, r);
     else
-      rows.template deliverWords<Column>(0, length);
+      writeWords<Column>(0, length, row, start, n, r);
   }
-  void deliver() const { sequence.dimension <= 12 ? deliver<ShortColumn>() : deliver<LongColumn>(); }
+
+  // The same of points.
+  void write(std::uint32_t point, std::int64_t start, std::int64_t n, T* r) const {
+    // Rows of 9 or more registers cost more time than idle lanes do.
+    const std::uint32_t d = sequence.dimension;
+    if (d <= 12 && d >> std::countr_zero(d) < 9)
+      writeRows<ShortColumn>(point, start, n, r);
+    else
+      writeRows<LongColumn>(point, start, n, r);
+  }
 };
 
-// Threads take blocks of components.
-constexpr std::int64_t block = 2 * width;
+// Threads write blocks of components, and keep all bits of them.
+template <class T>
+struct Blocks {
+  static constexpr std::int64_t size = 2 * width;
+
+  std::int64_t dimension;
+  Writer<T, 32> writer;
+  std::uint32_t point;
+  std::int64_t n;
+  T* r;
+
+  static void write(std::int64_t i, std::int64_t, std::int64_t, void* context) {
+    const Blocks& blocks = *static_cast<const Blocks*>(context);
+    const std::int64_t begin = i * size, end = std::min(begin + size, blocks.dimension);
+    if (end - begin > width)
+      blocks.writer.template writeColumns<LongColumn, 2>(begin, end, blocks.point, 0, blocks.n, blocks.r);
+    else
+      blocks.writer.template writeColumns<LongColumn, 1>(begin, end, blocks.point, 0, blocks.n, blocks.r);
+  }
+};
 
 // Threads pay from so many points of so many dimensions on.
 constexpr struct {
@@ -246,29 +282,18 @@ void DigitalSequence::moveTo(std::uint32_t n) {
 
 template <class T>
 void deliver(const DigitalSequence& sequence, std::uint32_t delivered, int n, T* r, T a, T b) {
+  const Writer<T, 31> writer(sequence, a, b);
   const std::int64_t dimension = sequence.dimension;
   const std::int64_t pending = delivered == 0 ? 0 : std::min<std::int64_t>(dimension - delivered, n);
   const std::int64_t points = (n - pending) / dimension, whole = points * dimension;
-  if (!spreadOverThreads(dimension, points)) {
-    Request<T, 31>{sequence, sequence.index, delivered, n, r, {a, b}}.deliver();
-    return;
-  }
+  if (!spreadOverThreads(dimension, points)) return writer.write(sequence.index, delivered, n, r);
 
   const std::uint32_t next = sequence.index + (pending > 0);
-  Request<T, 31>{sequence, sequence.index, delivered, pending, r, {a, b}}.deliver();
-  Request<T, 32> request{sequence, next, 0, whole, r + pending, {a, b}};
+  writer.write(sequence.index, delivered, pending, r);
+  Blocks<T> blocks{dimension, {sequence, a, b}, next, whole, r + pending};
   coreFunction<decltype(ozt_gak_serv_threader_for)>("ozt_gak_serv_threader_for")(
-      (dimension + block - 1) / block, 0, &request, [](std::int64_t i, std::int64_t, std::int64_t, void* context) {
-        const auto& request = *static_cast<Request<T, 32>*>(context);
-        const std::int64_t begin = i * block, end = std::min<std::int64_t>(begin + block, request.sequence.dimension);
-        if (end - begin > width)
-          request.template deliverColumns<LongColumn, 2>(begin, end);
-        else
-          request.template deliverColumns<LongColumn, 1>(begin, end);
-      });
-  Request<T, 31>{sequence, next + static_cast<std::uint32_t>(points), 0, n - pending - whole, r + pending + whole,
-                 {a, b}}
-      .deliver();
+      (dimension + blocks.size - 1) / blocks.size, 0, &blocks, blocks.write);
+  writer.write(next + points, 0, n - pending - whole, r + pending + whole);
 }
 template void deliver(const DigitalSequence&, std::uint32_t, int, std::uint32_t*, std::uint32_t, std::uint32_t);
 template void deliver(const DigitalSequence&, std::uint32_t, int, float*, float, float);
