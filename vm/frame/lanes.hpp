@@ -52,8 +52,6 @@ struct Vec;
     friend Vec operator^(Vec a, Vec b) { return _mm512_xor_si512(a.v, b.v); }                                      \
     friend Vec operator<<(Vec a, int n) { return _mm512_slli_epi##W(a.v, n); }                                     \
     friend Vec operator>>(Vec a, int n) { return _mm512_srli_epi##W(a.v, n); }                                     \
-    friend Vec operator<<(Vec a, Vec n) { return _mm512_sllv_epi##W(a.v, n.v); }                                   \
-    friend Vec operator>>(Vec a, Vec n) { return _mm512_srlv_epi##W(a.v, n.v); }                                   \
     friend Vec shiftRightSigned(Vec a, int n) { return _mm512_srai_epi##W(a.v, n); }                               \
     friend M operator==(Vec a, Vec b) { return _mm512_cmpeq_epu##W##_mask(a.v, b.v); }                             \
     friend M operator>=(Vec a, Vec b) { return _mm512_cmpge_epu##W##_mask(a.v, b.v); }                             \
