@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <bit>
+#include <climits>
 #include <cmath>
 #include <csignal>
 #include <cstddef>
@@ -302,4 +303,10 @@ TEST(Frame, ReportsInOrderAndTakesTheResultsOfTheCallBack) {
     }
   });
   EXPECT_GT(reporting, 0);
+}
+
+TEST(Frame, EndsWithTheLargestCount) {
+  float a = -2, r = 0;
+  callStrided(findOperation("sAbs")->entry(HA, true), INT_MAX, {{{&a, 0}, {&r, 0}}});
+  EXPECT_EQ(r, 2);
 }

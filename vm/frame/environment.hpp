@@ -73,4 +73,7 @@ class MaskedExceptions {
   const SseControl control{(_mm_getcsr() & SseControl::controlBits) | SseControl::exceptionMasks};
   X87Mask x87;
 };
+
+/// For kernels that only move bits: reading the control register alone takes as long as a hundred of their elements.
+struct AnyEnvironment {};
 }  // namespace vm

@@ -80,7 +80,7 @@ class Kernel {
     T* at(long i) const { return base + i * increment; }
   };
   struct Call {
-    int n;
+    long n;  // like all positions wider than the caller's count, which may end less than a round below its limit
     Array<const Argument> a[arguments];
     Array<Result> r[results];
   };
@@ -99,9 +99,9 @@ class Kernel {
     static_assert(block % round == 0);
     alignas(64) Argument x[arguments][block];
     alignas(64) Result y[results][block];
-    const int whole = std::max(call.n, 0) / round * round;
-    for (int i = 0; i < whole; i += block) {
-      Part part{i, std::min(block, whole - i), {}, {}};
+    const long whole = std::max(call.n, 0L) / round * round;
+    for (long i = 0; i < whole; i += block) {
+      Part part{i, std::min<long>(block, whole - i), {}, {}};
       for (int j = 0; j < arguments; ++j) part.x[j] = collect(call.a[j].at(i), call.a[j].increment, part.n, x[j]);
       for (int j = 0; j < results; ++j) part.y[j] = call.r[j].increment == 1 ? call.r[j].at(i) : y[j];
       compute(f, part, call, environment);
@@ -120,7 +120,7 @@ class Kernel {
 
   /// Some elements of a call side by side: in the caller's arrays, or in copies of strided ones.
   struct Part {
-    int first, n;
+    long first, n;
     const Argument* x[arguments];
     Result* y[results];
   };
@@ -129,21 +129,21 @@ class Kernel {
   [[gnu::noinline]] static void compute(const F f, const Part& shared, const Call& call,
                                         typename F::Environment& environment) {
     const Part part = shared;  // in registers: what lies in memory would be read again after every store
-    const int tail = rounds<false, F::vectors>(f, part, shared, call, 0, environment);
+    const long tail = rounds<false, F::vectors>(f, part, shared, call, 0, environment);
     rounds<true, 1>(f, part, shared, call, tail, environment);
   }
 
   /// The last element at which a round of V vectors can begin. In the tail not all lanes of a vector are active.
   template <bool tail, int V>
-  static int lastRound(const Part& part) {
+  static long lastRound(const Part& part) {
     return part.n - (tail ? 1 : V * lanes);
   }
 
   /// Rounds of V vectors from element i on, as many as there are; returns the first element behind them.
   template <bool tail, int V>
-  [[gnu::always_inline]] static int rounds(const F& f, const Part& part, const Part& shared, const Call& call, int i,
+  [[gnu::always_inline]] static long rounds(const F& f, const Part& part, const Part& shared, const Call& call, long i,
                                            typename F::Environment& environment) {
-    for (const int last = lastRound<tail, V>(part); i <= last;)
+    for (const long last = lastRound<tail, V>(part); i <= last;)
       if (round<tail, V, false>(f, part, call, i, environment)) [[likely]]
         i += V * lanes;
       else
@@ -154,19 +154,19 @@ class Kernel {
   /// The same for as long as the rounds have special lanes. Such rounds are apart, since a call in the midst of
   /// ordinary ones costs a store and a load of every constant in a register.
   template <bool tail, int V>
-  [[gnu::noinline]] static int specialRounds(const F f, const Part& part, const Call& call, int i,
+  [[gnu::noinline]] static long specialRounds(const F f, const Part& part, const Call& call, long i,
                                              typename F::Environment& environment) {
     bool ordinary = false;
-    for (const int last = lastRound<tail, V>(part); !ordinary && i <= last; i += V * lanes)
+    for (const long last = lastRound<tail, V>(part); !ordinary && i <= last; i += V * lanes)
       ordinary = round<tail, V, true>(f, part, call, i, environment);
     return i;
   }
 
   /// Tells whether all lanes were ordinary. If not, and it isn't to finish the special ones, the round is left undone.
   template <bool tail, int V, bool finish>
-  [[gnu::always_inline]] static bool round(const F& f, const Part& part, const Call& call, int i,
+  [[gnu::always_inline]] static bool round(const F& f, const Part& part, const Call& call, long i,
                                            typename F::Environment& environment) {
-    const int active = std::min(part.n - i, lanes);  // of the tail
+    const int active = std::min<long>(part.n - i, lanes);  // of the tail
     Pass pass[V];
     std::uint64_t special = 0;
 #pragma GCC unroll 8
@@ -208,10 +208,10 @@ class Kernel {
   }
 
   /// The last elements of a strided call, fewer than a main round has: computed together, finished in order.
-  [[gnu::noinline]] static void finishOneByOne(const F& f, const Call& call, int first,
+  [[gnu::noinline]] static void finishOneByOne(const F& f, const Call& call, long first,
                                                typename F::Environment& environment) {
     for (; first < call.n; first += lanes) {
-      const int active = std::min(call.n - first, lanes);
+      const int active = std::min<long>(call.n - first, lanes);
       Elements<1> e;
       Pass pass[1];
       for (int j = 0; j < arguments; ++j) {
@@ -295,7 +295,7 @@ class Kernel {
 
   template <int V>
   [[gnu::noinline]] static void finishSpecials(const F& f, Pass (&pass)[V], std::uint64_t special, const Call& call,
-                                               int first) {
+                                               long first) {
     Elements<V> e;
     for (int v = 0; v < V; ++v) {
       for (int j = 0; j < arguments; ++j) store(e.x[j] + v * lanes, pass[v].x[j]);
@@ -312,7 +312,7 @@ class Kernel {
   /// One element, lane k of `e`, through the function's scalar code. A status is reported with the result in its place,
   /// and what stands there afterwards is the result: an error callback may have replaced it.
   template <int V>
-  static void finishSpecial(const F& f, const Call& call, int i, Elements<V>& e, int k) {
+  static void finishSpecial(const F& f, const Call& call, long i, Elements<V>& e, int k) {
     const auto special = [&] { return onAll([&](auto&... xy) { return f.special(xy[k]...); }, e.x, e.y); };
     if constexpr (std::is_void_v<decltype(special())>) {
       special();

@@ -14,7 +14,7 @@ struct Abs : Unary<T, ""> {
 template <class T>
 struct CopySign : Binary<T, ""> {
   using V = Vec<T>;
-  static constexpr int vectors = 4;
+  using Environment = AnyEnvironment;
   V apply(V x, V sign) const { return abs(x) | signOf(sign); }
 };
 
