@@ -119,11 +119,103 @@ void registerSearches(const std::string& precision) {
         ->UseRealTime();
 }
 
+/// A cubic spline through a sine, and its pieces as a task wants them.
+struct Spline {
+  std::vector<double> y, coefficients;
+  gsl_interp* interp = gsl_interp_alloc(gsl_interp_cspline, nodeCount);
+
+  explicit Spline(const std::vector<double>& x) {
+    for (const double t : x) y.push_back(std::sin(t));
+    gsl_interp_init(interp, x.data(), y.data(), nodeCount);
+    std::vector<double> second;
+    for (const double t : x) second.push_back(gsl_interp_eval_deriv2(interp, x.data(), y.data(), t, nullptr));
+    for (int64_t i = 0; i + 1 < nodeCount; ++i) {
+      const double slope = gsl_interp_eval_deriv(interp, x.data(), y.data(), x[i], nullptr);
+      for (const double c : {y[i], slope, second[i] / 2, (second[i + 1] - second[i]) / (6 * (x[i + 1] - x[i]))})
+        coefficients.push_back(c);
+    }
+  }
+  Spline(const Spline&) = delete;
+  ~Spline() { gsl_interp_free(interp); }
+};
+
+/// The value and so many derivatives at all points.
+void interpolateGsl(benchmark::State& state, Order order) {
+  const Data<double> data(order);
+  const Spline spline(data.x);
+  const int64_t derivatives = state.range(0);
+  std::vector<double> results(pointCount * (derivatives + 1));
+  gsl_interp_accel accelerator = {};
+  for (auto _ : state) {
+    double* result = results.data();
+    for (const double t : data.points) {
+      *result++ = gsl_interp_eval(spline.interp, data.x.data(), spline.y.data(), t, &accelerator);
+      if (derivatives > 0)
+        *result++ = gsl_interp_eval_deriv(spline.interp, data.x.data(), spline.y.data(), t, &accelerator);
+      if (derivatives > 1)
+        *result++ = gsl_interp_eval_deriv2(spline.interp, data.x.data(), spline.y.data(), t, &accelerator);
+    }
+  }
+  countPoints(state);
+}
+
+template <class T>
+void interpolate(benchmark::State& state, Order order, int64_t pointHint, int64_t layout) {
+  const Data<T> data(order);
+  const Data<double> nodes(order);
+  const Spline spline(nodes.x);
+  std::vector<T> y(spline.y.begin(), spline.y.end()),
+      coefficients(spline.coefficients.begin(), spline.coefficients.end());
+  const std::int32_t orders[] = {1, 1, 1};
+  usableThreads = state.range(1);
+  std::vector<T> results(pointCount * (state.range(0) + 1));
+  const auto run = [&](auto* newTask, auto* editSpline, auto* entry) {
+    DFTask1D<T>* task;
+    newTask(&task, nodeCount, data.x.data(), 0, 1, y.data(), 0, 0);
+    editSpline(task, 4, 0, 0, nullptr, 0, nullptr, coefficients.data(), 0);
+    for (auto _ : state)
+      entry(task, 0, 0, pointCount, data.points.data(), pointHint, state.range(0) + 1, orders, nullptr, results.data(),
+            layout, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, threading());
+    ozt_df_kernel_DeleteTask(&task);
+  };
+  if constexpr (std::is_same_v<T, float>)
+    run(ozt_df_kernel_sNewTask1D, ozt_df_kernel_sEditPPSpline1D, ozt_df_kernel_sDFInterpolate1D);
+  else
+    run(ozt_df_kernel_dNewTask1D, ozt_df_kernel_dEditPPSpline1D, ozt_df_kernel_dDFInterpolate1D);
+  countPoints(state);
+}
+
+void registerInterpolations() {
+  const auto common = [](benchmark::internal::Benchmark* b) { b->Unit(benchmark::kMillisecond)->UseRealTime(); };
+  for (const bool sorted : {false, true}) {
+    const Order order = sorted ? Order::Sorted : Order::Random;
+    const std::string points = sorted ? "sorted" : "random";
+    benchmark::RegisterBenchmark(("interpolate/gsl/" + points).c_str(), interpolateGsl, order)
+        ->ArgName("derivatives")
+        ->Arg(0)
+        ->Arg(2)
+        ->Apply(common);
+    for (const int64_t layout : {0, 0x20}) {
+      const std::string name = points + (layout == 0 ? "/rows" : "/columns");
+      const auto add = [&](const char* precision, auto* function) {
+        benchmark::RegisterBenchmark((std::string("interpolate/") + precision + name).c_str(), function, order,
+                                     sorted ? 0x40 : 0, layout)
+            ->ArgNames({"derivatives", "threads"})
+            ->ArgsProduct({{0, 2}, {1, 8}})
+            ->Apply(common);
+      };
+      add("double/", interpolate<double>);
+      add("single/", interpolate<float>);
+    }
+  }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   benchmark::Initialize(&argc, argv);
   registerSearches<double>("double");
   registerSearches<float>("single");
+  registerInterpolations();
   benchmark::RunSpecifiedBenchmarks();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
@@ -87,17 +88,26 @@ struct DFTask1D {
   df::ValueView<T> values() const { return {yPtrs, yHint, ny}; }
   df::SubbotinKnots<T> subbotinKnots() const { return {nx, x, xHint, ic, icType}; }
 
+  /// Whether the functions have values and coefficients: every array that the layout names.
+  DfStatus checkValues() const {
+    return complete(yPtrs, yHint == DfHintColumns ? 1 : functions()) ? DfStatusOk : DfStatusNullValues;
+  }
+  DfStatus checkCoefficients() const {
+    return complete(coeffPtrs, functions()) ? DfStatusOk : DfStatusNullCoefficients;
+  }
+
   /// A spline can be constructed only from values that are there, into coefficients that are there.
   DfStatus checkArrays() const {
-    const std::int64_t functions = ny < 1 ? 1 : ny;
-    const std::int64_t valueArrays = yHint == DfHintColumns ? 1 : functions;
-    if (yPtrs == nullptr) return DfStatusNullValues;
-    for (std::int64_t j = 0; j < valueArrays; ++j)
-      if (yPtrs[j] == nullptr) return DfStatusNullValues;
-    if (coeffPtrs == nullptr) return DfStatusNullCoefficients;
-    for (std::int64_t j = 0; j < functions; ++j)
-      if (coeffPtrs[j] == nullptr) return DfStatusNullCoefficients;
-    return DfStatusOk;
+    const DfStatus status = checkValues();
+    return status == DfStatusOk ? checkCoefficients() : status;
+  }
+
+ private:
+  std::int64_t functions() const { return ny < 1 ? 1 : ny; }
+
+  template <class P>
+  static bool complete(P* pointers, std::int64_t count) {
+    return pointers != nullptr && std::find(pointers, pointers + count, nullptr) == pointers + count;
   }
 };
 static_assert(sizeof(DFTask1D<float>) == 160 && sizeof(DFTask1D<double>) == 160);

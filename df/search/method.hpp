@@ -35,4 +35,21 @@ DfStatus chooseSearch(const DFTask1D<T>& task, std::int64_t pointHint, const T* 
   return DfStatusOk;
 }
 
+/// The last argument of the search kernels.
+template <class T>
+T searchParameter(const DFTask1D<T>& task, DFSearchMethod method, const T* searchHint) {
+  using enum DFSearchMethod;
+  switch (method) {
+    case Uniform:
+    case UniUserDef:
+      return 1 / task.grid().h;
+    case QuasiUniform:
+      return static_cast<T>(task.nx - 1) / (task.x[task.nx - 1] - task.x[0]);
+    case Peak:
+      return searchHint[4];
+    default:
+      return task.binScale;
+  }
+}
+
 }  // namespace df
