@@ -110,54 +110,74 @@ void store(std::complex<R>* p, int k, Vec<std::complex<R>> z) {
   store(parts(p) + lanes, std::max(2 * k - lanes, 0), detail::zip(z.re, z.im, lanes / 2));
 }
 
-// Strided arrays are computed on in copies without gaps, a block of some vectors at a time. Copying elements one by one
-// is faster than the gather and scatter instructions are.
+namespace detail {
+// One by one is faster than the gather and scatter instructions are.
+inline Vec<double> gather(const double* p, long increment) {
+  const auto four = [=](const double* p) {
+    const auto two = [=](const double* p) { return _mm_loadh_pd(_mm_load_sd(p), p + increment); };
+    return _mm256_set_m128d(two(p + 2 * increment), two(p));
+  };
+  return _mm512_insertf64x4(_mm512_castpd256_pd512(four(p)), four(p + 4 * increment), 1);
+}
+inline Vec<float> gather(const float* p, long increment) {
+  const auto eight = [=](const float* p) {
+    const auto four = [=](const float* p) {
+      return _mm_setr_ps(p[0], p[increment], p[2 * increment], p[3 * increment]);
+    };
+    return _mm256_set_m128(four(p + 4 * increment), four(p));
+  };
+  return _mm512_insertf32x8(_mm512_castps256_ps512(eight(p)), eight(p + 8 * increment), 1);
+}
+template <class R>
+Vec<std::complex<R>> gather(const std::complex<R>* p, long increment) {
+  std::complex<R> z[Vec<R>::count];
+  for (int i = 0; i < Vec<R>::count; ++i) z[i] = p[i * increment];
+  return load(z);
+}
+template <class T>
+void scatter(T* p, long increment, Vec<T> x) {
+#pragma GCC unroll 16
+  for (int i = 0; i < Vec<T>::count; ++i) p[i * increment] = x.v[i];
+}
+template <class R>
+void scatter(std::complex<R>* p, long increment, Vec<std::complex<R>> x) {
+  std::complex<R> z[Vec<R>::count];
+  store(z, x);
+  for (int i = 0; i < Vec<R>::count; ++i) p[i * increment] = z[i];
+}
+}  // namespace detail
 
-/// `n` elements side by side: where they are, or copied to `to`.
+/// A vector of elements `increment` apart.
+template <class T>
+Vec<T> gather(const T* p, long increment) {
+  if constexpr (std::is_floating_point_v<T>)
+    if (increment == 2) return detail::everySecond(detail::loadEven(p), detail::loadEven(p + Vec<T>::count), 0);
+  return detail::gather(p, increment);
+}
+/// Elements that meet in one place leave the last of them there.
+template <class T>
+void scatter(T* p, long increment, Vec<T> x) {
+  constexpr int lanes = Vec<T>::count;
+  if constexpr (std::is_floating_point_v<T>)
+    if (increment == 2) {
+      detail::storeEven(p, detail::zip(x, x, 0));
+      detail::storeEven(p + lanes, detail::zip(x, x, lanes / 2));
+      return;
+    }
+  detail::scatter(p, increment, x);
+}
+
+// Most functions compute on copies of strided arrays, a block of some vectors at a time.
+
+/// `n` elements side by side, a multiple of a vector: where they are, or copied to `to`.
 template <class T>
 [[gnu::noinline]] const T* collect(const T* from, long increment, int n, T* to) {
   if (increment == 1) return from;
-  if (increment == 0) {
-    std::fill_n(to, n, *from);
-    return to;
-  }
-  if constexpr (std::is_floating_point_v<T>)
-    if (increment == 2) {
-      constexpr int lanes = Vec<T>::count;
-      for (int i = 0; i < n; i += lanes, from += 2 * lanes)
-        store(to + i, detail::everySecond(detail::loadEven(from), detail::loadEven(from + lanes), 0));
-      return to;
-    }
-#pragma GCC unroll 8
-  for (int i = 0; i < n; ++i) to[i] = from[i * increment];
+  for (int i = 0; i < n; i += Vec<T>::count) store(to + i, gather(from + i * increment, increment));
   return to;
 }
-
-/// Elements that meet in one place leave the last of them there.
 template <class T>
 [[gnu::noinline]] void distribute(const T* from, int n, T* to, long increment) {
-  if constexpr (std::is_floating_point_v<T>)
-    if (increment == 2) {
-      constexpr int lanes = Vec<T>::count;
-      for (int i = 0; i < n; i += lanes, to += 2 * lanes) {
-        const Vec<T> x = load(from + i);
-        detail::storeEven(to, detail::zip(x, x, 0));
-        detail::storeEven(to + lanes, detail::zip(x, x, lanes / 2));
-      }
-      return;
-    }
-  if constexpr (sizeof(T) == 4) {
-    // In pairs through a general register, which is faster than through two vector registers.
-#pragma GCC unroll 4
-    for (int i = 0; i < n; i += 2, to += 2 * increment) {
-      std::uint64_t pair;
-      std::memcpy(&pair, from + i, sizeof pair);
-      to[0] = std::bit_cast<T>(static_cast<std::uint32_t>(pair));
-      to[increment] = std::bit_cast<T>(static_cast<std::uint32_t>(pair >> 32));
-    }
-  } else {
-#pragma GCC unroll 8
-    for (int i = 0; i < n; ++i) to[i * increment] = from[i];
-  }
+  for (int i = 0; i < n; i += Vec<T>::count) scatter(to + i * increment, increment, load(from + i));
 }
 }  // namespace vm

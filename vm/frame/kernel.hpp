@@ -94,6 +94,8 @@ class Kernel {
   }
   static void strided(const F& f, const Call& call) {
     typename F::Environment environment;
+    if constexpr (neverSpecial && std::is_floating_point_v<Argument> && std::is_floating_point_v<Result>)
+      return finishOneByOne(f, call, directly(f, call), environment);
     // Whole rounds go through copies, block by block.
     constexpr int round = stridedVectors * lanes, block = 256;
     static_assert(block % round == 0);
@@ -142,7 +144,7 @@ class Kernel {
   /// Rounds of V vectors from element i on, as many as there are; returns the first element behind them.
   template <bool tail, int V>
   [[gnu::always_inline]] static long rounds(const F& f, const Part& part, const Part& shared, const Call& call, long i,
-                                           typename F::Environment& environment) {
+                                            typename F::Environment& environment) {
     for (const long last = lastRound<tail, V>(part); i <= last;)
       if (round<tail, V, false>(f, part, call, i, environment)) [[likely]]
         i += V * lanes;
@@ -155,7 +157,7 @@ class Kernel {
   /// ordinary ones costs a store and a load of every constant in a register.
   template <bool tail, int V>
   [[gnu::noinline]] static long specialRounds(const F f, const Part& part, const Call& call, long i,
-                                             typename F::Environment& environment) {
+                                              typename F::Environment& environment) {
     bool ordinary = false;
     for (const long last = lastRound<tail, V>(part); !ordinary && i <= last; i += V * lanes)
       ordinary = round<tail, V, true>(f, part, call, i, environment);
@@ -205,6 +207,20 @@ class Kernel {
   template <class T>
   static void finishBefore(std::uint64_t& test, const Vec<std::complex<T>>& y) {
     asm("" : "+r"(test) : "v"(y.re.v), "v"(y.im.v));
+  }
+
+  /// Whole vectors of a strided call, from and to their places; returns the first element behind them. For functions so
+  /// simple that copying would take longer than they do.
+  [[gnu::noinline]] static long directly(const F f, const Call& shared) {
+    const Call call = shared;
+    long i = 0;
+    for (; i <= call.n - lanes; i += lanes) {
+      Pass pass;
+      for (int j = 0; j < arguments; ++j) pass.x[j] = gather(call.a[j].at(i), call.a[j].increment);
+      vectorPath<Compare::Signalling>(f, pass);
+      for (int j = 0; j < results; ++j) scatter(call.r[j].at(i), call.r[j].increment, pass.y[j]);
+    }
+    return i;
   }
 
   /// The last elements of a strided call, fewer than a main round has: computed together, finished in order.
