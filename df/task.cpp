@@ -18,7 +18,6 @@ template <class... Values>
 bool isOneOf(int64_t value, Values... values) {
   return ((value == values) || ...);
 }
-bool isLayoutHint(int64_t hint) { return isOneOf(hint, 0, DfHintRows, DfHintColumns, DfHintSeparate); }
 
 /// Entries that the task's arrays of pointers have at least, whatever is edited.
 int64_t entriesOf(int64_t functions) { return std::max<int64_t>(functions, 1); }

@@ -47,6 +47,9 @@ enum : std::int64_t {
   DfHintColumns = 0x20,   // node after node
   DfHintSeparate = 0x80,  // one array a function
 };
+inline bool isLayoutHint(std::int64_t hint) {
+  return hint == 0 || hint == DfHintRows || hint == DfHintColumns || hint == DfHintSeparate;
+}
 
 struct DFTaskHeader {
   std::uint32_t intWidthFlag;  // 0: the caller's integers are 32-bit, anything else: 64-bit

@@ -1,0 +1,125 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "df/exports.hpp"
+#include "vm/numerics/rows.hpp"
+
+/// What constructions share. They take a run of cells at a time: first what depends on the partition alone, then every
+/// function's values there, and write a piece for each cell, a vector of cells at once.
+namespace df {
+
+inline constexpr std::int64_t runCells = 256;
+
+/// Calls f(i, k) for k cells from cell i on, until `count` are done. k is the number of lanes, but for the last call.
+template <class T, class F>
+[[gnu::always_inline]] inline void inVectors(std::int64_t count, const F& f) {
+  constexpr int lanes = vm::Vec<T>::count;
+  std::int64_t i = 0;
+  for (; i + lanes <= count; i += lanes) f(i, lanes);
+  if (i < count) f(i, static_cast<int>(count - i));
+}
+
+/// The first k lanes from p; no other element is read.
+template <class T>
+[[gnu::always_inline]] inline vm::Vec<T> loadCells(const T* p, int k) {
+  return k == vm::Vec<T>::count ? vm::load(p) : vm::load(p, k);
+}
+
+/// Writes the first `count` elements of some vectors one after another.
+template <class T, std::size_t size>
+[[gnu::always_inline]] inline void storeFirst(T* to, int count, const vm::Vec<T> (&vectors)[size]) {
+  constexpr int lanes = vm::Vec<T>::count;
+  for (const vm::Vec<T>& v : vectors) {
+    if (count >= lanes)
+      vm::store(to, v);
+    else if (count > 0)
+      vm::store(to, count, v);
+    to += lanes;
+    count -= lanes;
+  }
+}
+
+/// Writes the pieces of k cells: each one's coefficients side by side, by ascending powers.
+template <class T>
+[[gnu::always_inline]] inline void storePieces(T* to, int k, vm::Vec<T> c0, vm::Vec<T> c1) {
+  constexpr int half = vm::Vec<T>::count / 2;
+  storeFirst(to, 2 * k, {vm::detail::zip(c0, c1, 0), vm::detail::zip(c0, c1, half)});
+}
+template <class T>
+[[gnu::always_inline]] inline void storePieces(T* to, int k, vm::Vec<T> c0, vm::Vec<T> c1, vm::Vec<T> c2,
+                                               vm::Vec<T> c3) {
+  using vm::detail::zip;
+  constexpr int half = vm::Vec<T>::count / 2;
+  const vm::Vec<T> even[] = {zip(c0, c2, 0), zip(c0, c2, half)}, odd[] = {zip(c1, c3, 0), zip(c1, c3, half)};
+  storeFirst(
+      to, 4 * k,
+      {zip(even[0], odd[0], 0), zip(even[0], odd[0], half), zip(even[1], odd[1], 0), zip(even[1], odd[1], half)});
+}
+
+/// 1/h without a division.
+template <class T>
+vm::Vec<T> reciprocal(vm::Vec<T> h) {
+  constexpr int newtonSteps = sizeof(T) == 8 ? 2 : 1;
+  const vm::Vec<T> s = significand(h);
+  vm::Vec<T> r = reciprocalEstimate(s);
+  for (int step = 0; step < newtonSteps; ++step) r = fma(r, fnma(s, r, vm::Vec<T>(1)), r);
+  return scale(r, -exponent(h));
+}
+
+/// Calls build(j, values) for the functions from `first` to before `last`: `values` are function j's at `nodes` nodes
+/// from `node` on, at most runCells + 1 of them, side by side.
+template <class T, class Build>
+void forFunctions(const ValueView<T>& y, std::int64_t first, std::int64_t last, std::int64_t node, std::int64_t nodes,
+                  const Build& build) {
+  if (!y.columns || y.functions == 1) {
+    for (std::int64_t j = first; j < last; ++j) build(j, y.arrays[j] + node);
+    return;
+  }
+  constexpr std::int64_t lanes = vm::Vec<T>::count, together = 4;
+  T copies[together][runCells + lanes];
+  const T* const rows = y.arrays[0] + node * y.functions;
+  if (y.functions < together) {
+    for (std::int64_t j = first; j < last; ++j)
+      build(j, vm::collect(rows + j, y.functions, static_cast<int>(nodes), copies[0]));
+    return;
+  }
+  for (; first < last; first += together) {
+    // The last functions come with some before them, so that no row is read past its end.
+    const std::int64_t start = std::min(first, y.functions - together);
+    const auto copy = [&](std::int64_t i, auto row) {
+      const vm::Columns<T> c = vm::columns<T>([&](int lane) { return rows + row(lane) * y.functions + start; });
+      vm::store(copies[0] + i, c.a);
+      vm::store(copies[1] + i, c.b);
+      vm::store(copies[2] + i, c.c);
+      vm::store(copies[3] + i, c.d);
+    };
+    std::int64_t i = 0;
+    for (; i + lanes <= nodes; i += lanes) copy(i, [&](int lane) { return i + lane; });
+    if (i < nodes) copy(i, [&](int lane) { return std::min(i + lane, nodes - 1); });
+    for (std::int64_t j = first; j < std::min(first + together, last); ++j) build(j, copies[j - start]);
+  }
+}
+
+/// Whether every function ends with the value that it begins with, as a periodic spline must. A NaN never does.
+template <class T>
+bool endsMeet(const DFTask1D<T>& task) {
+  const ValueView<T> y = task.values();
+  for (std::int64_t j = 0; j < y.functions; ++j)
+    if (!(y[j][0] == y[j][task.nx - 1])) return false;
+  return true;
+}
+
+}  // namespace df
+
+/// The entries of a construction in both precisions: calls construct(task, mode, threading).
+#define DF_CONSTRUCTION(Spline, construct)                                                               \
+  OZT_EXPORT int ozt_df_kernel_sDF##Spline##1D(DFTask1D<float> * task, std::int64_t, std::int64_t mode,  \
+                                               const ThreadingServices* threading) {                     \
+    return construct(*task, mode, threading);                                                            \
+  }                                                                                                      \
+  OZT_EXPORT int ozt_df_kernel_dDF##Spline##1D(DFTask1D<double> * task, std::int64_t, std::int64_t mode, \
+                                               const ThreadingServices* threading) {                     \
+    return construct(*task, mode, threading);                                                            \
+  }

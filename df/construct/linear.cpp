@@ -1,0 +1,89 @@
+// Linear splines: each piece is the value at its left node and the slope across the cell.
+#include <algorithm>
+
+#include "df/construct/cells.hpp"
+#include "df/parallel.hpp"
+
+namespace {
+
+using std::int64_t;
+
+template <class T>
+struct LinearSpline {
+  static constexpr int64_t taskCells = 1024, taskFunctions = 4;
+  static constexpr int64_t shortValues = 127;  // up to here a plain loop with divisions is fastest
+
+  const T* x;
+  int64_t cells;
+  df::ValueView<T> y;
+  T* const* pieces;
+  bool uniform;
+  T inverseStep;  // of a uniform partition
+
+  explicit LinearSpline(const DFTask1D<T>& task)
+      : x(task.x),
+        cells(task.nx - 1),
+        y(task.values()),
+        pieces(task.coeffPtrs),
+        uniform(task.grid().uniform),
+        inverseStep(uniform ? static_cast<T>(cells) / (x[1] - x[0]) : 0) {}
+
+  void buildAll(const ThreadingServices* threading) const {
+    if (y.functions * (cells + 1) <= shortValues) return buildShort();
+    const int64_t blocks = (cells + taskCells - 1) / taskCells;
+    const int64_t groups = (y.functions + taskFunctions - 1) / taskFunctions, tasks = groups * blocks;
+    const int64_t threads = tasks > 4 ? std::min(threading->maxThreads(), tasks) : 1;
+    df::runTasks(threading, tasks, threads,
+                 [&](int64_t task, int64_t) { build(task / groups * taskCells, task % groups * taskFunctions); });
+  }
+
+  void buildShort() const {
+    for (int64_t j = 0; j < y.functions; ++j)
+      for (int64_t i = 0; i < cells; ++i) {
+        const T left = y[j][i], rise = y[j][i + 1] - left;
+        pieces[j][2 * i] = left;
+        pieces[j][2 * i + 1] = uniform ? rise * inverseStep : rise / (x[i + 1] - x[i]);
+      }
+  }
+
+  /// A task's cells and functions, from the given ones on.
+  void build(int64_t cell, int64_t function) const {
+    const int64_t end = std::min(cell + taskCells, cells);
+    for (; cell < end; cell += df::runCells)
+      buildRun(cell, std::min(df::runCells, end - cell), function, std::min(function + taskFunctions, y.functions));
+  }
+
+  void buildRun(int64_t cell, int64_t count, int64_t first, int64_t last) const {
+    T inverseWidths[df::runCells];  // the first function's turn finds them
+    df::forFunctions(y, first, last, cell, count + 1, [&](int64_t j, const T* values) {
+      const auto inverseWidth = [&](int64_t i, int k) {
+        if (uniform) return vm::Vec<T>(inverseStep);
+        if (j > first) return vm::load(inverseWidths + i);
+        const T* const left = x + cell + i;
+        const vm::Vec<T> inverse = df::reciprocal(df::loadCells(left + 1, k) - df::loadCells(left, k));
+        vm::store(inverseWidths + i, inverse);
+        return inverse;
+      };
+      T* const to = pieces[j] + 2 * cell;
+      df::inVectors<T>(count, [&](int64_t i, int k) {
+        const vm::Vec<T> left = df::loadCells(values + i, k), rise = df::loadCells(values + i + 1, k) - left;
+        df::storePieces(to + 2 * i, k, left, rise * inverseWidth(i, k));
+      });
+    });
+  }
+};
+
+template <class T>
+int construct(const DFTask1D<T>& task, int64_t mode, const ThreadingServices* threading) {
+  if (mode != 0) return DfStatusUnsupportedMode;
+  if (task.nx < 2) return DfStatusBadNodeCount;
+  if (!isLayoutHint(task.yHint)) return DfStatusBadValueHint;
+  if (const DfStatus status = task.checkArrays(); status != DfStatusOk) return status;
+  if (task.bcType == 64 && !df::endsMeet(task)) return DfStatusPeriodicMismatch;
+  LinearSpline<T>(task).buildAll(threading);
+  return DfStatusOk;
+}
+
+}  // namespace
+
+DF_CONSTRUCTION(LinearSpline, construct)

@@ -1,0 +1,230 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+#include <random>
+#include <vector>
+
+#include "tests/df/support.hpp"
+#include "tests/support/guarded_array.hpp"
+
+using std::int64_t;
+
+namespace {
+
+template <class T>
+constexpr T NaN = std::numeric_limits<T>::quiet_NaN();
+
+/// Functions of random values on uneven nodes or, given by its ends, an even partition. Whatever is read or written
+/// behind an array ends the test.
+template <class T>
+struct Sample {
+  int64_t nx, ny, order, pieces;
+  std::vector<T> nodes;
+  GuardedArray<T> x, y, second, c;
+  Task<T> task;
+  T ends[2] = {0.75, -1.5};  // boundary conditions
+  int64_t yHint;
+
+  Sample(int64_t nx, int64_t ny, int64_t xHint, int64_t yHint, int64_t order)
+      : nx(nx),
+        ny(ny),
+        order(order),
+        pieces(nx - 1),
+        nodes(nx),
+        x(xHint == 4 ? 2 : nx),
+        y(nx * ny),
+        second(std::max<int64_t>(nx - 2, 1)),
+        c(ny * pieces * order, NaN<T>),
+        task(nx, x.data(), xHint, ny, y.data(), yHint, 0),
+        yHint(yHint) {
+    std::mt19937 random(nx);
+    std::uniform_real_distribution<T> value(-1, 1);
+    for (int64_t i = 0; i < nx; ++i) nodes[i] = xHint == 4 ? 2 + i / T{4} : i + value(random) / 3;
+    x[0] = nodes[0];
+    if (xHint == 4)
+      x[1] = nodes[nx - 1];
+    else
+      std::copy(nodes.begin(), nodes.end(), x.begin());
+    for (int64_t j = 0; j < ny; ++j)
+      for (int64_t i = 0; i < nx; ++i) at(j, i) = value(random);
+    for (T& derivative : second) derivative = value(random);
+    Api<T>::editSpline(task, order, 0, 0, nullptr, 8, second.data(), c.data(), 0);
+    task->bc = ends;
+  }
+
+  T& at(int64_t j, int64_t i) { return yHint == 0x20 ? y[i * ny + j] : y[j * nx + i]; }
+  const T* piece(int64_t j, int64_t i) const { return &c[(j * pieces + i) * order]; }
+};
+
+template <class T>
+struct ConstructionOf : testing::Test {
+  ~ConstructionOf() { Threads::usable = 1; }
+};
+using Precisions = testing::Types<float, double>;
+TYPED_TEST_SUITE(ConstructionOf, Precisions);
+
+}  // namespace
+
+TYPED_TEST(ConstructionOf, LinearPiecesJoinTheValues) {
+  using T = TypeParam;
+  for (const int64_t xHint : {0, 4})
+    for (const int64_t yHint : {0, 0x20})
+      for (const int64_t ny : {1, 3, 6})
+        for (const int64_t nx : {2, 3, 21, 127, 128, 1025, 1026, 2100}) {
+          SCOPED_TRACE(testing::Message() << xHint << ' ' << yHint << ' ' << ny << ' ' << nx);
+          Sample<T> s(nx, ny, xHint, yHint, 2);
+          Threads::usable = 3;
+          ASSERT_EQ(Api<T>::linear(s.task, 0, 0, &Threads::services), 0);
+          for (int64_t j = 0; j < ny; ++j)
+            for (int64_t i = 0; i < s.pieces; ++i) {
+              const T left = s.at(j, i), rise = s.at(j, i + 1) - left, slope = rise / (s.nodes[i + 1] - s.nodes[i]);
+              ASSERT_EQ(s.piece(j, i)[0], left);
+              if (xHint == 4 || nx * ny <= 127) {
+                ASSERT_EQ(s.piece(j, i)[1], slope);
+              } else {
+                ASSERT_NEAR(s.piece(j, i)[1], slope, 2 * std::numeric_limits<T>::epsilon() * std::abs(slope));
+              }
+            }
+        }
+}
+
+TYPED_TEST(ConstructionOf, FiveTasksAreSharedOutAmongThreads) {
+  using T = TypeParam;
+  const struct {
+    int64_t nx, ny, threads;
+    int loops;
+  } cases[] = {{1025, 16, 8, 0}, {1025, 17, 8, 1}, {1025, 17, 1, 0}, {4097, 4, 8, 0}, {4098, 1, 2, 1}};
+  for (const auto& c : cases) {
+    Sample<T> s(c.nx, c.ny, 0, 0, 2);
+    Threads::usable = c.threads;
+    Threads::loops = 0;
+    EXPECT_EQ(Api<T>::linear(s.task, 0, 0, &Threads::services), 0);
+    EXPECT_EQ(Threads::loops, c.loops) << c.nx << ' ' << c.ny;
+  }
+}
+
+/// Four conditions make a cubic: each piece is held against those that its spline is defined by.
+TYPED_TEST(ConstructionOf, DefaultCubicPiecesMeetTheirConditions) {
+  using T = TypeParam;
+  constexpr double tolerance = 40 * std::numeric_limits<T>::epsilon();
+  for (const int64_t bcType : {1, 2, 12, 24, 36, 48, 64})
+    for (const int64_t xHint : {0, 4})
+      for (const int64_t yHint : {0x10, 0x20})
+        for (const int64_t ny : {1, 3, 6})
+          for (const int64_t nx : {3, 4, 5, 40, 700}) {
+            SCOPED_TRACE(testing::Message() << bcType << ' ' << xHint << ' ' << yHint << ' ' << ny << ' ' << nx);
+            Sample<T> s(nx, ny, xHint, yHint, 4);
+            s.task->bcType = bcType;
+            if (bcType == 64)
+              for (int64_t j = 0; j < ny; ++j) s.at(j, nx - 1) = s.at(j, 0);
+            ASSERT_EQ(Api<T>::defaultCubic(s.task, 0, 0, nullptr), 0);
+            for (int64_t j = 0; j < ny; ++j) {
+              for (int64_t i = 0; i < s.pieces; ++i) {
+                const T* const c = s.piece(j, i);
+                const double h = double(s.nodes[i + 1]) - s.nodes[i];
+                ASSERT_EQ(c[0], s.at(j, i));
+                ASSERT_NEAR(c[0] + h * (c[1] + h * (c[2] + h * c[3])), s.at(j, i + 1), tolerance);
+                if (i > 0) {
+                  ASSERT_EQ(2 * c[2], s.second[i - 1]);
+                }
+                if (i < s.pieces - 1) {
+                  ASSERT_NEAR(2 * c[2] + 6 * h * c[3], s.second[i], 4 * tolerance);
+                }
+              }
+              const T *const first = s.piece(j, 0), *const last = s.piece(j, nx - 2);
+              const double h = double(s.nodes[nx - 1]) - s.nodes[nx - 2];
+              const double slope = last[1] + h * (2 * last[2] + 3 * h * last[3]), bend = 2 * last[2] + 6 * h * last[3];
+              switch (bcType) {
+                case 1:
+                  EXPECT_EQ(first[3], nx == 3 ? 0 : s.piece(j, 1)[3]);
+                  EXPECT_EQ(last[3], nx == 3 ? 0 : s.piece(j, nx - 3)[3]);
+                  continue;
+                case 2:
+                  EXPECT_EQ(first[2], 0);
+                  EXPECT_NEAR(bend, 0, 4 * tolerance);
+                  continue;
+                case 64:
+                  EXPECT_EQ(2 * first[2], s.ends[0]);
+                  EXPECT_NEAR(bend, s.ends[0], 4 * tolerance);
+                  continue;
+              }
+              EXPECT_EQ((bcType & 4) != 0 ? first[1] : 2 * first[2], s.ends[0]);
+              EXPECT_NEAR((bcType & 8) != 0 ? slope : bend, s.ends[1], 4 * tolerance);
+            }
+          }
+}
+
+/// The splines that GSL 2.7 makes of these points: their second derivatives at the nodes, and the values and slopes in
+/// the middle of the cells.
+TEST(DefaultCubic, GivesTheSplineOfItsSecondDerivatives) {
+  const double x[] = {0, 0.5, 1.25, 2, 3.5, 4};
+  const struct {
+    int64_t bcType;
+    double y[6], second[6], values[5], slopes[5];
+  } splines[] = {
+      {2,
+       {1, 2, 0.5, -1, 0.25, 3},
+       {0, -10.279511533242877, 2.2650384441429212, 1.2193577566711897, 6.5427408412483032, 0},
+       {1.6606173677069198, 1.5317588195386704, -0.37249830393487104, -1.4665451153324289, 1.5227696743554953},
+       {2.2141564902758932, -2.3920171867933062, -1.9673224785165082, 0.50062189054726369, 5.6363071008593399}},
+      {64,
+       {1, 2, 0.5, -1, 0.25, 1},
+       {4.5089285714285712, -11.044642857142856, 1.8095238095238093, 3.8065476190476186, -0.9910714285714286},
+       {1.6021205357142856, 1.5746721540178572, -0.44744001116071419, -0.77092633928571397, 0.5700334821428571},
+       {2.3240327380952381, -2.4016927083333335, -2.0624069940476191, 1.1331845238095242, 1.3854166666666665}},
+  };
+  for (const auto& s : splines) {
+    double c[5][4];
+    const Task<double> task(6, x, 0, 1, s.y, 0, 0);
+    Api<double>::editSpline(task, 4, 0, s.bcType, s.second, 8, s.second + 1, c[0], 0);
+    ASSERT_EQ(Api<double>::defaultCubic(task, 0, 0, nullptr), 0);
+    for (int i = 0; i < 5; ++i) {
+      const double t = (x[i + 1] - x[i]) / 2;
+      EXPECT_NEAR(c[i][0] + t * (c[i][1] + t * (c[i][2] + t * c[i][3])), s.values[i], 1e-14);
+      EXPECT_NEAR(c[i][1] + t * (2 * c[i][2] + t * 3 * c[i][3]), s.slopes[i], 1e-14);
+    }
+  }
+}
+
+TYPED_TEST(ConstructionOf, RefusalsWriteNothing) {
+  using T = TypeParam;
+  const auto check = [](auto construct, int64_t mode, int status, auto change) {
+    Sample<T> s(5, 2, 0, 0, 4);
+    s.task->bcType = 2;
+    change(s);
+    EXPECT_EQ(construct(s.task, 0, mode, &Threads::services), status);
+    for (const T c : s.c) EXPECT_TRUE(std::isnan(c));
+  };
+  using S = Sample<T>;
+  const auto periodic = [](S& s, T first, T last) {
+    s.task->bcType = 64;
+    s.at(0, 4) = s.at(0, 0);
+    s.at(1, 0) = first;
+    s.at(1, 4) = last;
+  };
+  const auto linear = Api<T>::linear;
+  check(linear, 1, DfStatusUnsupportedMode, [](S& s) { s.task->nx = 1; });
+  check(linear, 0, DfStatusBadNodeCount, [](S& s) { s.task->nx = 1, s.task->yHint = 1; });
+  const auto cubic = Api<T>::defaultCubic;
+  check(cubic, 1, DfStatusBadNodeCount, [](S& s) { s.task->nx = 2, s.task->yHint = 1; });
+  check(cubic, 0, DfStatusBadValueHint, [](S& s) { s.task->yHint = 0x11, s.task->bcType = 0; });
+  for (const int64_t type : {0, 3, 6, 65, 128})
+    check(cubic, 0, DfStatusBadBoundaryCondType, [=](S& s) { s.task->bcType = type, s.task->bc = nullptr; });
+  for (const int64_t type : {12, 24, 36, 48, 64})
+    check(cubic, 0, DfStatusNullBoundaryCond, [=](S& s) { s.task->bcType = type, s.task->bc = nullptr; });
+  check(cubic, 0, DfStatusBadInternalCond, [](S& s) { s.task->ic = nullptr; });
+
+  for (const auto construct : {linear, cubic}) {
+    for (const int64_t hint : {1, 0x30, 0x40, 0x100})
+      check(construct, 0, DfStatusBadValueHint, [=](S& s) { s.task->yHint = hint; });
+    check(construct, 0, DfStatusNullValues, [](S& s) { s.task->yPtrs[1] = nullptr; });
+    check(construct, 0, DfStatusNullCoefficients, [](S& s) { s.task->coeffPtrs[1] = nullptr; });
+    check(construct, 0, DfStatusPeriodicMismatch, [&](S& s) { periodic(s, 1, 2); });
+    check(construct, 0, DfStatusPeriodicMismatch, [&](S& s) { periodic(s, NaN<T>, NaN<T>); });
+    Sample<T> s(5, 2, 0, 0, 4);
+    periodic(s, T{0}, -T{0});
+    EXPECT_EQ(construct(s.task, 0, 0, &Threads::services), 0);
+  }
+}
