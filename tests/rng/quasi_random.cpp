@@ -63,6 +63,10 @@ TEST(QuasiRandom, RefusesPolynomialsWithoutEnoughInitialValues) {
     Stream* s = nullptr;
     EXPECT_EQ(__gakNewStreamEx(&s, identifier, static_cast<int>(seeds.size()), seeds.data()), StatusBadArgument)
         << testing::PrintToString(seeds);
+    double number = 5;
+    EXPECT_EQ(rng::propertiesOf(*s).output_double(s, 1, &number, 0, 1), StatusBadArgument);
+    EXPECT_EQ(__gakSkipAheadStream(s, 1), StatusBadArgument);
+    EXPECT_EQ(number, 5);
     __gakDeleteStream(&s);
   }
 }

@@ -4,15 +4,14 @@
 
 #include "vs/rng/stream.hpp"
 
-// A generator that isn't built yet answers every call with a status: its own file replaces these stand-ins.
-#define UNBUILT __attribute__((weak))
-#define GENERATOR(N, ...)                                                                                           \
-  OZT_EXPORT UNBUILT int __gakBRng##N##InitStream(int, Stream*, int, const void*) { return RngStatusBadGenerator; } \
-  OZT_EXPORT UNBUILT int __gaksBRng##N(Stream*, int, float*, float, float) { return RngStatusBadGenerator; }        \
-  OZT_EXPORT UNBUILT int __gakdBRng##N(Stream*, int, double*, double, double) { return RngStatusBadGenerator; }     \
-  OZT_EXPORT UNBUILT int __gakiBRng##N(Stream*, int, std::uint32_t*) { return RngStatusBadGenerator; }              \
-  namespace rng {                                                                                                   \
-  UNBUILT int restore##N(Stream*, bool) { return RngStatusBadGenerator; }                                           \
+// The functions of each generator stand in its own file.
+#define GENERATOR(N, ...)                                                  \
+  OZT_EXPORT int __gakBRng##N##InitStream(int, Stream*, int, const void*); \
+  OZT_EXPORT int __gaksBRng##N(Stream*, int, float*, float, float);        \
+  OZT_EXPORT int __gakdBRng##N(Stream*, int, double*, double, double);     \
+  OZT_EXPORT int __gakiBRng##N(Stream*, int, std::uint32_t*);              \
+  namespace rng {                                                          \
+  int restore##N(Stream*, bool);                                           \
   }
 #include "vs/rng/generators.def"
 #undef GENERATOR

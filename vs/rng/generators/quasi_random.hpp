@@ -73,6 +73,7 @@ struct QuasiRandom : Stream {
   }
 
   int skip(std::uint64_t count) {
+    if (dimension == 0) return StatusBadArgument;  // seeding has failed
     DigitalSequence sequence = delivering();
     const std::uint64_t points = count / sequence.dimension;
     if (points > lastPoint || points + pointIndex > lastPoint) return RngStatusNoSkipAhead;
@@ -82,6 +83,7 @@ struct QuasiRandom : Stream {
 
   template <class T>
   int numbers(T* r, int n, T a, T b) {
+    if (dimension == 0) return StatusBadArgument;
     const std::int64_t end = std::int64_t{pointIndex} + n;
     if (end < 0 || end > std::int64_t{lastPoint} + 1) return RngStatusQrngCounterOverflow;
     if (n > 0) {
