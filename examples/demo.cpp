@@ -9,4 +9,6 @@ int main() {
   }
   const Library library("libozt_tup_avx512.so.2");
   showVectorMathematics(library);
+  showRandomNumbers(library);
+  showStatistics(library);
 }

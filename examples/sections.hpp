@@ -2,6 +2,9 @@
 
 #include <dlfcn.h>
 
+#include <algorithm>
+#include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <string>
@@ -27,5 +30,23 @@ class Library {
   void* handle;
 };
 
+/// A function of the library, by its declaration.
+#define LOAD(library, function) (library).symbol<decltype(function)>(#function)
+
+/// The shortest of some runs, in seconds.
+template <class Run>
+double shortestTime(Run run) {
+  using Clock = std::chrono::steady_clock;
+  double shortest = INFINITY;
+  for (int attempt = 0; attempt < 20; ++attempt) {
+    const auto start = Clock::now();
+    run();
+    shortest = std::min(shortest, std::chrono::duration<double>(Clock::now() - start).count());
+  }
+  return shortest;
+}
+
 // The parts of the demo, in their order. Each has a source of its own.
 void showVectorMathematics(const Library& library);
+void showRandomNumbers(const Library& library);
+void showStatistics(const Library& library);

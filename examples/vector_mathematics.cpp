@@ -2,7 +2,6 @@
 #include <mpfr.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <random>
 #include <vector>
@@ -28,15 +27,10 @@ double error(decltype(mpfr_exp) f, double x, double r) {
 }
 
 double nanosecondsAnElement(Kernel* kernel, const std::vector<double>& x, std::vector<double>& r) {
-  using Clock = std::chrono::steady_clock;
   constexpr int calls = 100, n = 1000;
-  double best = INFINITY;
-  for (int attempt = 0; attempt < 20; ++attempt) {
-    const auto start = Clock::now();
-    for (int i = 0; i < calls; ++i) kernel(n, x.data(), r.data());
-    best = std::min(best, std::chrono::duration<double, std::nano>(Clock::now() - start).count() / calls / n);
-  }
-  return best;
+  return 1e9 / calls / n * shortestTime([&] {
+           for (int i = 0; i < calls; ++i) kernel(n, x.data(), r.data());
+         });
 }
 
 int replaceByZero(ErrorContext* context) {
@@ -48,8 +42,8 @@ int replaceByZero(ErrorContext* context) {
 }  // namespace
 
 void showVectorMathematics(const Library& library) {
-  const auto setMode = library.symbol<decltype(ozt_tup_kernel_SetMode)>("ozt_tup_kernel_SetMode");
-  const auto slot = library.symbol<decltype(ozt_tup_kernel_GetTTableIndex)>("ozt_tup_kernel_GetTTableIndex");
+  const auto setMode = LOAD(library, ozt_tup_kernel_SetMode);
+  const auto slot = LOAD(library, ozt_tup_kernel_GetTTableIndex);
 
   std::puts("Vector mathematics, double precision: worst error of 20000 elements and time an element\n");
   std::printf("%22s%24s%24s\n", "LA", "HA", "EP");
@@ -89,7 +83,7 @@ void showVectorMathematics(const Library& library) {
   }
 
   std::puts("\nElements without a result go to the caller's callback:");
-  library.symbol<decltype(ozt_tup_kernel_SetErrorCallBack)>("ozt_tup_kernel_SetErrorCallBack")(replaceByZero);
+  LOAD(library, ozt_tup_kernel_SetErrorCallBack)(replaceByZero);
   const double x[] = {1, 2, -3, 4};
   double r[4];
   library.symbol<Kernel>("_tupdLn")(4, x, r);
