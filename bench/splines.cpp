@@ -210,6 +210,77 @@ void registerInterpolations() {
   }
 }
 
+/// As much reading and writing for a cell as a linear spline takes: construction should be as fast as the memory.
+void constructScaledCopy(benchmark::State& state) {
+  const int64_t cells = state.range(0);
+  const std::vector<double> from(2 * cells, 1);
+  std::vector<double> to(2 * cells);
+  double factor = 3;
+  benchmark::DoNotOptimize(factor);
+  for (auto _ : state) {
+    for (int64_t i = 0; i < 2 * cells; ++i) to[i] = factor * from[i];
+    benchmark::ClobberMemory();
+  }
+  state.SetItemsProcessed(state.iterations() * cells);
+}
+BENCHMARK(constructScaledCopy)->Arg(1000)->Arg(1'000'000);
+
+void constructGsl(benchmark::State& state) {
+  const int64_t nodes = state.range(0);
+  std::vector<double> x, y;
+  for (int64_t i = 0; i < nodes; ++i) {
+    x.push_back(i + std::sin(i) / 3);
+    y.push_back(std::cos(i));
+  }
+  gsl_interp* const interp = gsl_interp_alloc(gsl_interp_cspline, nodes);
+  for (auto _ : state) gsl_interp_init(interp, x.data(), y.data(), nodes);
+  gsl_interp_free(interp);
+  state.SetItemsProcessed(state.iterations() * (nodes - 1));
+}
+BENCHMARK(constructGsl)->Arg(1000)->Arg(1'000'000);
+
+/// Splines of one kind on uneven nodes: state.range(0) nodes, range(1) functions, range(2) threads.
+template <class T>
+void construct(benchmark::State& state, int64_t order, int64_t yHint) {
+  const int64_t nodes = state.range(0), functions = state.range(1);
+  usableThreads = state.range(2);
+  std::vector<T> x, y(nodes * functions), second(nodes), coefficients(functions * (nodes - 1) * order);
+  for (int64_t i = 0; i < nodes; ++i) x.push_back(i + std::sin(i) / 3);
+  for (std::size_t i = 0; i < y.size(); ++i) y[i] = std::cos(i);
+  const auto run = [&](auto* newTask, auto* editSpline, auto* entry) {
+    constexpr int64_t freeEnds = 2, given = 8;
+    DFTask1D<T>* task;
+    newTask(&task, nodes, x.data(), 0, functions, y.data(), yHint, 0);
+    editSpline(task, order, 0, freeEnds, nullptr, given, second.data(), coefficients.data(), 0);
+    for (auto _ : state) entry(task, 0, 0, threading());
+    ozt_df_kernel_DeleteTask(&task);
+  };
+  if constexpr (std::is_same_v<T, float>)
+    run(ozt_df_kernel_sNewTask1D, ozt_df_kernel_sEditPPSpline1D,
+        order == 2 ? ozt_df_kernel_sDFLinearSpline1D : ozt_df_kernel_sDFDefaultCubicSpline1D);
+  else
+    run(ozt_df_kernel_dNewTask1D, ozt_df_kernel_dEditPPSpline1D,
+        order == 2 ? ozt_df_kernel_dDFLinearSpline1D : ozt_df_kernel_dDFDefaultCubicSpline1D);
+  state.SetItemsProcessed(state.iterations() * functions * (nodes - 1));
+}
+
+void registerConstructions() {
+  for (const int64_t order : {2, 4})
+    for (const int64_t yHint : {0, 0x20}) {
+      const auto add = [&](const std::string& precision, auto* function) {
+        const std::string kind = order == 2 ? "linear/" : "cubic/", layout = yHint == 0 ? "/rows" : "/columns";
+        auto* const b =
+            benchmark::RegisterBenchmark(("construct/" + kind + precision + layout).c_str(), function, order, yHint);
+        b->ArgNames({"nodes", "functions", "threads"})->UseRealTime();
+        if (yHint == 0) b->Args({1000, 1, 1})->Args({1'000'000, 1, 1});
+        b->Args({1000, 1000, 1});
+        if (order == 2) b->Args({1000, 1000, 8});
+      };
+      add("double", construct<double>);
+      add("single", construct<float>);
+    }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -217,5 +288,6 @@ int main(int argc, char** argv) {
   registerSearches<double>("double");
   registerSearches<float>("single");
   registerInterpolations();
+  registerConstructions();
   benchmark::RunSpecifiedBenchmarks();
 }
