@@ -11,4 +11,5 @@ int main() {
   showVectorMathematics(library);
   showRandomNumbers(library);
   showStatistics(library);
+  showSplines(library);
 }

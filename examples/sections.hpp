@@ -50,3 +50,4 @@ double shortestTime(Run run) {
 void showVectorMathematics(const Library& library);
 void showRandomNumbers(const Library& library);
 void showStatistics(const Library& library);
+void showSplines(const Library& library);

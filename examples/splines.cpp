@@ -1,0 +1,55 @@
+// A function known at some points only: a cubic spline through them gives it everywhere.
+#include <algorithm>
+#include <cmath>
+#include <random>
+#include <vector>
+
+#include "df/exports.hpp"
+#include "examples/sections.hpp"
+#include "platform/threads.hpp"
+
+void showSplines(const Library& library) {
+  const auto newTask = LOAD(library, ozt_df_kernel_dNewTask1D);
+  const auto setSpline = LOAD(library, ozt_df_kernel_dEditPPSpline1D);
+  const auto construct = LOAD(library, ozt_df_kernel_dDFDefaultCubicSpline1D);
+  const auto interpolate = LOAD(library, ozt_df_kernel_dDFInterpolate1D);
+  const auto deleteTask = LOAD(library, ozt_df_kernel_DeleteTask);
+  const ThreadingServices* threads = ozt_serv_threading_services();
+
+  constexpr double end = 10;
+  std::vector<double> places(1000000), values(places.size());
+  std::mt19937_64 random;
+  std::uniform_real_distribution<double> inside(0, end);
+  std::ranges::generate(places, [&] { return inside(random); });
+
+  std::printf("\nSplines: sin x from 0 to 10, known at a few points and computed at a million places on %d threads\n\n",
+              static_cast<int>(threads->maxThreads()));
+  std::printf("%12s%15s%15s\n", "points", "worst error", "time a place");
+  for (const int points : {11, 101, 1001}) {
+    std::vector<double> x, y, second, pieces(4 * (points - 1));
+    for (int i = 0; i < points; ++i) {
+      x.push_back(end * i / (points - 1));
+      y.push_back(std::sin(x[i]));
+      second.push_back(-y[i]);  // the second derivative, which shapes the spline between the points
+    }
+    const double ends[] = {second.front(), second.back()};
+    constexpr int cubic = 4, secondDerivativeAtBothEnds = 16 + 32, given = 8;
+    DFTask1D<double>* task = nullptr;
+    newTask(&task, points, x.data(), 0, 1, y.data(), 0, 0);
+    setSpline(task, cubic, 0, secondDerivativeAtBothEnds, ends, given, &second[1], pieces.data(), 0);
+    int status = construct(task, 0, 0, threads);
+
+    const std::int32_t valueOnly = 1;
+    const double time = shortestTime([&] {
+      if (status == 0)
+        status = interpolate(task, 0, 0, places.size(), places.data(), 0, 1, &valueOnly, nullptr, values.data(), 0,
+                             nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, threads);
+    });
+    deleteTask(&task);
+    if (status != 0) return void(std::printf("The spline failed with status %d.\n", status));
+
+    double worst = 0;
+    for (std::size_t i = 0; i < places.size(); ++i) worst = std::max(worst, std::fabs(values[i] - std::sin(places[i])));
+    std::printf("%12d%15.0e%12.2f ns\n", points, worst, time * 1e9 / places.size());
+  }
+}
