@@ -159,6 +159,7 @@ void interpolateGsl(benchmark::State& state, Order order) {
   countPoints(state);
 }
 
+/// The same with the interpolation entry, `perCall` points at once.
 template <class T>
 void interpolate(benchmark::State& state, Order order, int64_t pointHint, int64_t layout) {
   const Data<T> data(order);
@@ -167,15 +168,18 @@ void interpolate(benchmark::State& state, Order order, int64_t pointHint, int64_
   std::vector<T> y(spline.y.begin(), spline.y.end()),
       coefficients(spline.coefficients.begin(), spline.coefficients.end());
   const std::int32_t orders[] = {1, 1, 1};
+  const int64_t width = state.range(0) + 1, perCall = state.range(2);
   usableThreads = state.range(1);
-  std::vector<T> results(pointCount * (state.range(0) + 1));
+  std::vector<T> results(pointCount * width);
   const auto run = [&](auto* newTask, auto* editSpline, auto* entry) {
     DFTask1D<T>* task;
     newTask(&task, nodeCount, data.x.data(), 0, 1, y.data(), 0, 0);
     editSpline(task, 4, 0, 0, nullptr, 0, nullptr, coefficients.data(), 0);
     for (auto _ : state)
-      entry(task, 0, 0, pointCount, data.points.data(), pointHint, state.range(0) + 1, orders, nullptr, results.data(),
-            layout, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, threading());
+      for (int64_t i = 0; i < pointCount; i += perCall)
+        entry(task, 0, 0, std::min(perCall, pointCount - i), &data.points[i], pointHint, width, orders, nullptr,
+              &results[i * width], layout, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+              nullptr, threading());
     ozt_df_kernel_DeleteTask(&task);
   };
   if constexpr (std::is_same_v<T, float>)
@@ -200,8 +204,9 @@ void registerInterpolations() {
       const auto add = [&](const char* precision, auto* function) {
         benchmark::RegisterBenchmark((std::string("interpolate/") + precision + name).c_str(), function, order,
                                      sorted ? 0x40 : 0, layout)
-            ->ArgNames({"derivatives", "threads"})
-            ->ArgsProduct({{0, 2}, {1, 8}})
+            ->ArgNames({"derivatives", "threads", "perCall"})
+            ->ArgsProduct({{0, 2}, {1, 8}, {pointCount}})
+            ->Args({0, 1, 1})
             ->Apply(common);
       };
       add("double/", interpolate<double>);

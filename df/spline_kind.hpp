@@ -33,6 +33,12 @@ DfStatus chooseKind(const DFTask1D<T>& task, bool allCallBacks, DFSplineKind& ki
   }
 }
 
+/// How many derivatives of such functions, with the value as the first, aren't 0 everywhere.
+inline std::int64_t derivativesOf(DFSplineKind kind, std::int64_t order) {
+  const bool polynomial = kind <= DFSplineKind::Arbitr;
+  return polynomial ? order : 1;
+}
+
 /// Whether everything is there that functions of this kind are computed from.
 template <class T>
 DfStatus checkFunctions(const DFTask1D<T>& task, DFSplineKind kind) {

@@ -5,6 +5,8 @@
 #include <tuple>
 
 #include "df/exports.hpp"
+#include "df/interpolate/one_point.hpp"
+#include "df/interpolate/request.hpp"
 #include "df/memory.hpp"
 #include "df/parallel.hpp"
 #include "df/search/method.hpp"
@@ -12,71 +14,15 @@
 
 namespace {
 
+using df::Region, df::UserFunction, df::Left, df::Inside, df::Right;
 using std::int64_t;
 
 constexpr int64_t blockLength = 64;  // a call-back never gets more points at once
-constexpr int64_t taskLength = 5 * blockLength;
-constexpr int64_t threadsFrom = 1025;  // points
+
+/// Fewer points aren't worth threads, and shorter tasks not the hand-over; some tasks a thread keep all of them busy.
+constexpr int64_t threadsFrom = 1025, taskLength = 5 * blockLength, tasksPerThread = 8;
 
 constexpr int64_t cellsAreGiven = 4, cellsAreWanted = 2;  // interpolation types; the second one is a bit
-
-/// Entry i of a caller's array of integers.
-int64_t integerAt(const void* integers, bool wide, int64_t i) {
-  return wide ? static_cast<const int64_t*>(integers)[i] : static_cast<const std::int32_t*>(integers)[i];
-}
-
-/// The derivatives that a call wants: the value alone when it names none.
-struct Orders {
-  int64_t count;      // of the caller's flags
-  const void* flags;  // one an order
-  int64_t first[4] = {};
-  int64_t wanted = 0;
-
-  Orders(int64_t count, const void* flags, bool wide) : count(count), flags(flags) {
-    for (int64_t order = 0; order < count; ++order) {
-      const bool isWanted = integerAt(flags, wide, order) != 0;
-      if (order < 4) first[order] = isWanted;
-      wanted += isWanted;
-    }
-    if (wanted == 0) wanted = first[0] = 1;
-  }
-};
-
-/// How far apart the results of neighbouring functions, points and orders stand.
-struct Layout {
-  int64_t function, point, order;
-  bool asEvaluated = false;  // evaluators can write the caller's array themselves
-
-  static DfStatus choose(int64_t hint, int64_t functions, int64_t points, int64_t orders, Layout& layout) {
-    switch (hint) {
-      case 0:
-      case DfHintRows:
-      case DfHintSeparate:
-        layout = {points * orders, orders, 1, true};
-        return DfStatusOk;
-      case DfHintColumns:
-        layout = {orders * points, 1, points};
-        return DfStatusOk;
-      case 0x100:
-        layout = {orders, functions * orders, 1};
-        return DfStatusOk;
-      case 0x200:
-        layout = {1, orders * functions, functions};
-        return DfStatusOk;
-      default:
-        return DfStatusBadInterpLayout;
-    }
-  }
-};
-
-enum Region { Left, Inside, Right };
-
-/// A call-back that takes the place of the task's functions in a region.
-template <class T>
-struct UserFunction {
-  DFInterpolationCallBack<T> call;
-  void* params;
-};
 
 /// All that a call asks for.
 template <class T>
@@ -85,24 +31,24 @@ struct Request {
   DFSplineKind kind;
   DFSearchMethod method;
   df::Grid<T> points;  // one by one, or evenly spaced
-  Orders orders;
+  df::Orders orders;
   UserFunction<T> userFunctions[3];  // by region
   DFSearchCallBack<T> searchCb;
   void* searchCbParams;
   const T* searchHint;
   void* cells;  // the caller's, or null where they are neither given nor wanted
   T* results;
-  Layout layout = {};
+  df::Layout layout = {};
 
   const int64_t nx = task.nx, functions = std::max<int64_t>(task.ny, 1);
   const df::Grid<T> nodes = task.grid();
   const df::SubbotinKnots<T> knots = task.subbotinKnots();
+  const bool anyUserFunction = std::ranges::any_of(userFunctions, &UserFunction<T>::call);
   const bool cellsGiven = method == DFSearchMethod::CellsGiven;
   const T searchParameter = cellsGiven ? 0 : df::searchParameter(task, method, searchHint);
   const int64_t cellMode = (task.head.wideIntegers() ? DFCellModeWide : 0) | (cells ? DFCellModeCallers : 0);
   const DfStatus missing = df::checkFunctions(task, kind);
-
-  Region regionOf(T t) const { return t < nodes.first() ? Left : t > nodes.last() ? Right : Inside; }
+  const bool zeros = orders.highest >= df::derivativesOf(kind, task.order);  // evaluators leave them out
 
   int64_t pieceOf(int64_t cell, T t) const {
     using enum DFSplineKind;
@@ -117,6 +63,21 @@ struct Request {
         searchCbParams, nullptr, flags, searchParameter);
   }
 };
+
+/// Calls f with the value, as a constant where that is small: the compiler makes vectors of loops whose steps it knows.
+template <class F>
+void withConstant(int64_t value, F f) {
+  switch (value) {
+    case 1:
+      return f(std::integral_constant<int64_t, 1>{});
+    case 2:
+      return f(std::integral_constant<int64_t, 2>{});
+    case 3:
+      return f(std::integral_constant<int64_t, 3>{});
+    default:
+      return f(value);
+  }
+}
 
 /// Works through blocks of points on one thread.
 template <class T, class Cell>
@@ -145,14 +106,12 @@ class Worker {
     }
     T* const results = layout.asEvaluated ? request_.results + first * orders.wanted : staging_;
     const int64_t rows = layout.asEvaluated ? points.nx : count;
-    // Derivatives that a function doesn't have are 0.
-    for (int64_t j = 0; j < request_.functions; ++j)
+    for (int64_t j = 0; j < request_.functions && request_.zeros; ++j)
       std::fill_n(results + j * rows * orders.wanted, count * orders.wanted, T{0});
 
     Cell* const callers = request_.cells == nullptr ? nullptr : static_cast<Cell*>(request_.cells) + first;
-    const bool anyUserFunction = std::ranges::any_of(request_.userFunctions, &UserFunction<T>::call);
-    const int status =
-        anyUserFunction ? byRegion(t, count, callers, results, rows) : byFunction(t, count, callers, results, rows);
+    const int status = request_.anyUserFunction ? byRegion(t, count, callers, results, rows)
+                                                : byFunction(t, count, callers, results, rows);
     if (status >= 0 && !layout.asEvaluated) place(first, count);
     return status;
   }
@@ -173,7 +132,7 @@ class Worker {
       T points[blockLength], origins[blockLength];
       int64_t row[blockLength], size = 0;
       for (int64_t i = 0; i < count; ++i)
-        if (request_.regionOf(t[i]) == region) {
+        if (regionOf(request_.nodes, t[i]) == region) {
           points[size] = t[i];
           row[size++] = i;
         }
@@ -216,14 +175,18 @@ class Worker {
   }
 
   void place(int64_t first, int64_t count) const {
-    const Layout& layout = request_.layout;
-    const int64_t orders = request_.orders.wanted;
-    for (int64_t j = 0; j < request_.functions; ++j)
-      for (int64_t d = 0; d < orders; ++d) {
-        const T* const from = staging_ + j * count * orders + d;
-        T* const to = request_.results + j * layout.function + first * layout.point + d * layout.order;
-        for (int64_t i = 0; i < count; ++i) to[i * layout.point] = from[i * orders];
-      }
+    const df::Layout& layout = request_.layout;
+    withConstant(request_.orders.wanted, [&](auto orders) {
+      const auto placeAt = [&](auto distance) {
+        for (int64_t j = 0; j < request_.functions; ++j)
+          for (int64_t d = 0; d < orders; ++d) {
+            const T* const __restrict from = staging_ + j * count * orders + d;
+            T* const __restrict to = request_.results + j * layout.function + first * distance + d * layout.order;
+            for (int64_t i = 0; i < count; ++i) to[i * distance] = from[i * orders];
+          }
+      };
+      layout.point == 1 ? placeAt(std::integral_constant<int64_t, 1>{}) : placeAt(layout.point);
+    });
   }
 
   const Request<T>& request_;
@@ -236,7 +199,7 @@ template <class Cell, class T>
 int interpolateBlocks(const Request<T>& request, const ThreadingServices* threading) {
   const int64_t points = request.points.nx;
   int64_t threads = points < threadsFrom ? 1 : threading->maxThreads(), length = points;
-  if (threads > 1) length = taskLength;
+  if (threads > 1) length = std::max(taskLength, points / (tasksPerThread * threads) / blockLength * blockLength);
   const int64_t tasks = (points + length - 1) / length;
   threads = std::clamp<int64_t>(threads, 1, tasks);
 
@@ -255,50 +218,6 @@ int interpolateBlocks(const Request<T>& request, const ThreadingServices* thread
   return failure < 0 ? failure.load() : last;
 }
 
-/// One point of a polynomial spline, without memory, threads and blocks: programs ask for them in their inner loops.
-template <class T>
-int interpolateOne(const Request<T>& request) {
-  const T t = request.points.x[0];
-  const Region region = request.regionOf(t);
-  int64_t position = 0, one = 1, cell = region == Left ? 0 : request.nx;
-  if (region == Inside && request.cellsGiven)
-    cell = integerAt(request.cells, request.task.head.wideIntegers(), 0);
-  else if (region == Inside)
-    request.search(&t, 1, position, &cell, nullptr);
-  const int64_t piece = df::pieceOfCell(cell, request.nx);
-
-  const UserFunction<T> userFunction = request.userFunctions[region];
-  if (userFunction.call != nullptr)
-    return userFunction.call(&one, &piece, &t, request.results, userFunction.params, nullptr);
-  if (request.missing != DfStatusOk) return request.missing;
-  if (request.orders.count < 0) return DfStatusOk;
-
-  const int64_t order = request.task.order;
-  const T* const c = request.task.coeffPtrs[0] + piece * order;
-  const T d = t - request.nodes[piece];
-  const auto derivative = [=](int which) -> T {
-    switch (which) {
-      case 0: {
-        T value = c[order - 1];
-        for (int64_t p = order - 2; p >= 0; --p) value = std::fma(value, d, c[p]);
-        return value;
-      }
-      case 1:
-        return order == 2   ? c[1]
-               : order == 3 ? std::fma(d + d, c[2], c[1])
-                            : std::fma(std::fma(c[3], 3 * d, c[2] + c[2]), d, c[1]);
-      case 2:
-        return order == 2 ? 0 : order == 3 ? c[2] + c[2] : std::fma(c[3], 6 * d, c[2] + c[2]);
-      default:
-        return order == 4 ? 6 * c[3] : 0;
-    }
-  };
-  T* result = request.results;
-  for (int which = 0; which < 4; ++which)
-    if (request.orders.first[which] != 0) *result++ = derivative(which);
-  return DfStatusOk;
-}
-
 template <class T>
 int interpolate(const DFTask1D<T>& task, int64_t type, int64_t pointCount, const T* points, int64_t pointHint,
                 int64_t orderCount, const void* orderFlags, const T* searchHint, T* results, int64_t resultHint,
@@ -311,25 +230,28 @@ int interpolate(const DFTask1D<T>& task, int64_t type, int64_t pointCount, const
     status = df::chooseSearch(task, pointHint, searchHint, searchCb != nullptr, method);
   if (status != DfStatusOk) return status;
 
-  const bool wide = task.head.wideIntegers(), callersCells = type == cellsAreGiven || (type & cellsAreWanted) != 0;
+  const bool wide = task.head.wideIntegers(), cellsWanted = (type & cellsAreWanted) != 0;
+  const bool callersCells = type == cellsAreGiven || cellsWanted;
+  const df::Orders orders(orderCount, orderFlags, wide);
+  const df::Grid<T> grid(pointCount, points, pointHint);
+  if (pointCount == 1 && !grid.uniform && !cellsWanted && kind <= DFSplineKind::Cubic && orderCount <= 4 &&
+      task.ny <= 1 && searchCb == nullptr) {
+    const int64_t cell = callersCells ? df::integerAt(cells, wide, 0) : 0;
+    return df::interpolatePoint(task, points[0], callersCells ? &cell : nullptr, orders, userFunctions, results);
+  }
+
   Request<T> request = {.task = task,
                         .kind = kind,
                         .method = method,
-                        .points = {pointCount, points, pointHint},
-                        .orders = {orderCount, orderFlags, wide},
+                        .points = grid,
+                        .orders = orders,
                         .userFunctions = {userFunctions[Left], userFunctions[Inside], userFunctions[Right]},
                         .searchCb = searchCb,
                         .searchCbParams = searchCbParams,
                         .searchHint = searchHint,
                         .cells = callersCells ? cells : nullptr,
                         .results = results};
-  const bool cellsWanted = callersCells && type != cellsAreGiven;
-  if (pointCount == 1 && !request.points.uniform && !cellsWanted && kind <= DFSplineKind::Cubic && orderCount <= 4 &&
-      task.ny <= 1 && searchCb == nullptr)
-    return interpolateOne(request);
-
-  const Orders& orders = request.orders;
-  status = Layout::choose(resultHint, request.functions, pointCount, orders.wanted, request.layout);
+  status = df::Layout::choose(resultHint, request.functions, pointCount, orders.wanted, request.layout);
   if (status != DfStatusOk) return status;
   if (pointCount < 1) {
     if (kind != DFSplineKind::LookUp) return DfStatusOk;

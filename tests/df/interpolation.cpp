@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <limits>
 #include <optional>
 #include <random>
@@ -357,6 +358,29 @@ TYPED_TEST(Interpolation, OnePoint) {
         EXPECT_EQ(call.results[0], inside ? functions.pieceOf(t) : functions(0, t, 2));
       }
     }
+}
+
+TYPED_TEST(Interpolation, OnePointAmongManyNodes) {
+  using T = TypeParam;
+  std::mt19937 random;
+  for (const int64_t nx : {2, 7, 8, 17, 40, 900}) {
+    // Piece p is p, and 0.5 wide at most.
+    std::vector<T> x(nx), coefficients(2 * nx);
+    for (int64_t i = 1; i < nx; ++i) x[i] = x[i - 1] + std::ldexp(T{1}, -1 - static_cast<int>(random() % 6));
+    for (int64_t p = 0; p < nx; ++p) coefficients[2 * p] = p;
+    Task<T> task(nx, x.data(), 0, 1, x.data(), 0, 0);
+    Api<T>::editSpline(task, 2, 0, 0, nullptr, 0, nullptr, coefficients.data(), 0);
+    for (const bool table : {true, false}) {
+      if (!table) Api<T>::editPtr(task, DfIdNodes, x.data());
+      for (int64_t i = 0; i < nx; ++i)
+        for (const T t : {x[i], std::nextafter(x[i], T{-1}), std::nextafter(x[i], T{1000})}) {
+          const int64_t right = std::upper_bound(x.begin(), x.end(), t) - x.begin();
+          Call<T> call{.points = {t}};
+          ASSERT_EQ(call.run(task), 0);
+          ASSERT_EQ(call.results[0], std::clamp<int64_t>(right - 1, 0, nx - 2)) << t << " of " << nx;
+        }
+    }
+  }
 }
 
 TYPED_TEST(Interpolation, NoPoints) {

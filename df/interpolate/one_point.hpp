@@ -1,0 +1,78 @@
+#pragma once
+
+#include <cmath>
+#include <cstdint>
+
+#include "df/interpolate/request.hpp"
+#include "df/search/rules.hpp"
+
+/// One point of one polynomial spline of degree 1 to 3. Programs ask for such points in their inner loops, so there is
+/// no set-up, no memory and no kernel on the way.
+namespace df {
+
+/// The cell of a point inside the partition.
+template <class T>
+std::int64_t cellOfPoint(const DFTask1D<T>& task, const Grid<T>& grid, T t) {
+  if (grid.uniform) return UniformSearch<T>(task.nx, task.x, 1 / grid.h)(t);
+  const Nodes<T> nodes(task.nx, task.x);
+  if (t == nodes.last) return task.nx - 1;
+  std::int64_t lo = 0, length = task.nx;
+  if (task.binTable != nullptr) {
+    const std::int64_t* const pair = task.binTable + 2 * binOf(t, task.x[0], task.binScale, task.binCount);
+    lo = pair[0];
+    length = pair[1] - pair[0];
+  }
+  // x[lo] isn't above t, so that a window behind it settles the rest.
+  while (length > nodes.window + 1) {
+    const std::int64_t half = length / 2;
+    lo += task.x[lo + half] <= t ? half : 0;
+    length -= half;
+  }
+  const std::int64_t start = std::min(lo + 1, nodes.lastWindow);
+  return start + nodes.countInWindow(start, t);
+}
+
+/// A derivative at the distance d from where the piece with the coefficients c starts.
+template <class T>
+T derivativeOfPiece(std::int64_t derivative, std::int64_t order, const T* c, T d) {
+  const bool linear = order == 2, quadratic = order == 3;
+  switch (derivative) {
+    case 0: {
+      T value = c[order - 1];
+      for (std::int64_t p = order - 2; p >= 0; --p) value = std::fma(value, d, c[p]);
+      return value;
+    }
+    case 1:
+      return linear      ? c[1]
+             : quadratic ? std::fma(d + d, c[2], c[1])
+                         : std::fma(std::fma(c[3], 3 * d, c[2] + c[2]), d, c[1]);
+    case 2:
+      return linear ? 0 : quadratic ? c[2] + c[2] : std::fma(c[3], 6 * d, c[2] + c[2]);
+    default:
+      return linear || quadratic ? 0 : 6 * c[3];
+  }
+}
+
+/// `cell` is the caller's, if there is one.
+template <class T>
+int interpolatePoint(const DFTask1D<T>& task, T t, const std::int64_t* cell, const Orders& orders,
+                     const UserFunction<T>* userFunctions, T* results) {
+  const Grid<T> nodes = task.grid();
+  const Region region = regionOf(nodes, t);
+  const std::int64_t piece = region == Left    ? 0
+                             : region == Right ? task.nx - 2
+                                               : pieceOfCell(cell ? *cell : cellOfPoint(task, nodes, t), task.nx);
+  if (const UserFunction<T> userFunction = userFunctions[region]; userFunction.call != nullptr) {
+    std::int64_t count = 1;
+    return userFunction.call(&count, &piece, &t, results, userFunction.params, nullptr);
+  }
+  if (task.checkCoefficients() != DfStatusOk) return DfStatusNullCoefficients;
+  if (orders.count < 0) return DfStatusOk;
+  const T* const coefficients = task.coeffPtrs[0] + piece * task.order;
+  const T d = t - nodes[piece];
+  for (std::int64_t derivative = 0; derivative < 4; ++derivative)
+    if (orders.first[derivative] != 0) *results++ = derivativeOfPiece(derivative, task.order, coefficients, d);
+  return DfStatusOk;
+}
+
+}  // namespace df

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <cstdint>
+
+#include "df/exports.hpp"
+
+/// What a call of the interpolation entry wants, and where.
+namespace df {
+
+/// Entry i of a caller's array of integers.
+inline std::int64_t integerAt(const void* integers, bool wide, std::int64_t i) {
+  return wide ? static_cast<const std::int64_t*>(integers)[i] : static_cast<const std::int32_t*>(integers)[i];
+}
+
+/// The derivatives that are wanted: the value alone when the caller names none.
+struct Orders {
+  std::int64_t count;          // of the caller's flags
+  const void* flags;           // one an order
+  std::int64_t first[4] = {};  // flags of orders 0 to 3
+  std::int64_t wanted = 0;
+  std::int64_t highest = 0;  // of the wanted ones
+
+  Orders(std::int64_t count, const void* flags, bool wide) : count(count), flags(flags) {
+    for (std::int64_t order = 0; order < count; ++order) {
+      if (integerAt(flags, wide, order) == 0) continue;
+      if (order < 4) first[order] = 1;
+      ++wanted;
+      highest = order;
+    }
+    if (wanted == 0) wanted = first[0] = 1;
+  }
+};
+
+/// How far apart the results of neighbouring functions, points and orders stand.
+struct Layout {
+  std::int64_t function, point, order;
+  bool asEvaluated = false;  // evaluators can write the caller's array themselves
+
+  static DfStatus choose(std::int64_t hint, std::int64_t functions, std::int64_t points, std::int64_t orders,
+                         Layout& layout) {
+    switch (hint) {
+      case 0:
+      case DfHintRows:
+      case DfHintSeparate:
+        layout = {points * orders, orders, 1, true};
+        return DfStatusOk;
+      case DfHintColumns:
+        layout = {orders * points, 1, points};
+        return DfStatusOk;
+      case 0x100:
+        layout = {orders, functions * orders, 1};
+        return DfStatusOk;
+      case 0x200:
+        layout = {1, orders * functions, functions};
+        return DfStatusOk;
+      default:
+        return DfStatusBadInterpLayout;
+    }
+  }
+};
+
+enum Region { Left, Inside, Right };
+
+template <class T>
+Region regionOf(const Grid<T>& nodes, T t) {
+  return t < nodes.first() ? Left : t > nodes.last() ? Right : Inside;
+}
+
+/// A call-back that takes the place of the task's functions in a region.
+template <class T>
+struct UserFunction {
+  DFInterpolationCallBack<T> call;
+  void* params;
+};
+
+}  // namespace df
