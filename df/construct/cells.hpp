@@ -81,8 +81,12 @@ void forFunctions(const ValueView<T>& y, std::int64_t first, std::int64_t last, 
   T copies[together][runCells + lanes];
   const T* const rows = y.arrays[0] + node * y.functions;
   if (y.functions < together) {
-    for (std::int64_t j = first; j < last; ++j)
-      build(j, vm::collect(rows + j, y.functions, static_cast<int>(nodes), copies[0]));
+    const std::int64_t whole = nodes / lanes * lanes;
+    for (std::int64_t j = first; j < last; ++j) {
+      vm::collect(rows + j, y.functions, static_cast<int>(whole), copies[0]);
+      for (std::int64_t i = whole; i < nodes; ++i) copies[0][i] = rows[i * y.functions + j];
+      build(j, copies[0]);
+    }
     return;
   }
   for (; first < last; first += together) {
