@@ -41,6 +41,7 @@ struct Function {
   double from = 0.05, to = 0.95;
   const char* sleef = nullptr;
   std::map<char, Loop> loops = {};  // by element type
+  double everyTenth = 1;            // times as great
 };
 std::map<std::string, Function> functions;
 
@@ -245,11 +246,13 @@ class Data {
       : linesEach(elements * operation.argumentSize() / 4096 * 64 + 64 + 16), lines(4 * linesEach) {
     std::mt19937 random;
     std::uniform_real_distribution<double> inside(function.from, function.to);
-    for (std::size_t i = 0; i < 2 * linesEach * sizeof(Line) / operation.realSize(); ++i)
+    for (std::size_t i = 0; i < 2 * linesEach * sizeof(Line) / operation.realSize(); ++i) {
+      const double x = inside(random) * (i % 10 == 0 ? function.everyTenth : 1);
       if (operation.realSize() == 4)
-        static_cast<float*>(a())[i] = static_cast<float>(inside(random));
+        static_cast<float*>(a())[i] = static_cast<float>(x);
       else
-        static_cast<double*>(a())[i] = inside(random);
+        static_cast<double*>(a())[i] = x;
+    }
   }
   void* a() { return lines.data(); }
   void* b() { return &lines[linesEach]; }
@@ -327,12 +330,19 @@ int main(int argc, char** argv) {
     for (const int few : {1, 4, 16})
       measure(std::string(name) + ", n = " + std::to_string(few), operation, function, few, 1);
   }
-  // Arguments that only a reduction by the bits of 2/pi can manage.
+  // Arguments that take more to reduce: those that a multiple of pi in some parts is still enough for, and those that
+  // need the bits of 2/pi, all or some of them.
   for (const char* name : {"sSin", "dSin", "sCos", "dCos", "sTan", "dTan", "sSinCos", "dSinCos"}) {
     const Operation& operation = *findOperation(name);
-    Function function = functionOf(operation);
-    function.from = 1e20, function.to = 1e30;
-    if (operation.isBuilt()) measure(std::string(name) + ", huge", operation, function, 1024, 1);
+    if (!operation.isBuilt()) continue;
+    const bool single = operation.realSize() == 4;
+    Function large = functionOf(operation), huge = large, mixed = large;
+    large.from = single ? 1e4 : 1e8, large.to = single ? 3.9e4 : 1e14;
+    huge.from = 1e20, huge.to = 1e30;
+    mixed.everyTenth = 1e20;
+    measure(std::string(name) + ", large", operation, large, 1024, 1);
+    measure(std::string(name) + ", huge", operation, huge, 1024, 1);
+    measure(std::string(name) + ", 1 in 10 huge", operation, mixed, 1024, 1);
   }
   Table table;
   benchmark::RunSpecifiedBenchmarks(&table);

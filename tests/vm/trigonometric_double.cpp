@@ -9,13 +9,14 @@ constexpr double nextToQuarterTurn = 6381956970095103 * 0x1p797;  // no double i
 }  // namespace
 
 TEST(TrigonometricDouble, Accuracy) {
-  const accuracy::Intervals arguments = {{-10, 10}, {-0x1p25, 0x1p25}, {1, greatest}, {-greatest, -0x1p-1022}};
+  const accuracy::Intervals arguments = {
+      {-10, 10}, {-0x1p25, 0x1p25}, {-0x1p47, 0x1p47}, {1, greatest}, {-greatest, -0x1p-1022}};
   for (const accuracy::Intervals& intervals : {arguments, quarterTurns<double>()})
     expectAccuracy({
         {"dSin", arb_sin, intervals, {3.4, 0.52, 6.2e7}},
         {"dCos", arb_cos, intervals, {3.4, 0.52, 3.4}},
         {"dTan", arb_tan, intervals, {3.8, 0.52, 5300}},
-        {"dSinCos", arb_sin_cos, intervals, {3.4, 0.52, 6.2e7}},
+        {"dSinCos", arb_sin_cos, intervals, {1.7, 0.52, 3.6e7}},
     });
 }
 
@@ -27,11 +28,12 @@ TEST(TrigonometricDouble, WorkedValues) {
       {"dSin", 5e-324, 5e-324},
       {"dSin", 1.0, {0.8414709848078965, 0.8414709848078965, 0.84147097966979767}},
       {"dSin", M_PI, {0x3CA1A62633145C07, 0x3CA1A62633145C07, 0x3CA1A62633145C06}},
-      // Where the reduction changes.
+      // Where the reduction changes: for EP at 2^24, else at 1.5 · 2^46.
       {"dSin", 0x1p24, {-0.77956367321777786, -0.77956367321777775, -0.7795636681736432}},
-      {"dSin", 16777216.000000004, -0.77956367088454281},
-      {"dSin", 1073741823.9999999, -0.617326508828835},
-      {"dSin", 0x1p30, -0.61732641504604213},
+      {"dSin", 16777216.000000004, {-0.7795636708845429, -0.77956367088454281, -0.7795636708845429}},
+      {"dSin", 0x1p30, {-0.617326415046042, -0.6173264150460421, -0.617326415046042}},
+      {"dSin", 0x1.8p46, 0.6718475949879671},
+      {"dSin", 0x1.8000000000001p46, 0.6601927828172085},
       {"dSin", 1e22, -0.85220084976718879},
       {"dSin", nextToQuarterTurn, 1.0},
       {"dSin", -greatest, -0.004961954789184062, TupStatusOk, 0},
@@ -61,12 +63,12 @@ TEST(TrigonometricDouble, WorkedValues) {
 
       {"dSinCos", 0.0, {0.0, 1.0}},
       {"dSinCos", -0.0, {-0.0, 1.0}},
-      {"dSinCos", 1e-300, {1e-300, 0.9999999999999999, 1e-300, 1.0, 1e-300, 0x3FEFFFFFFFFFFFF0}},
-      {"dSinCos", M_PI_2, {1.0, 0x3C91A62633145C07, 1.0, 0x3C91A62633145C07, 0x3FEFFFFFFFFFFFF0, 0x3C91A62633145C06}},
-      {"dSinCos", 8388608.000000002, {0.4322482005771488, -0.9017546745638844}},
-      {"dSinCos", 0x1p23 + 2, {-0.9998419264492276, -0.017779823235824894}},
-      {"dSinCos", 0x1p24, {-0.7795636732177778, 0.6263229832915329}},
-      {"dSinCos", 0x1p30, {-0.6173264150460421, 0.7867071229411882}},
+      {"dSinCos", 1e-300, {1e-300, 1.0}},
+      {"dSinCos", M_PI_2, {1.0, 0x3C91A62633145C07}},
+      {"dSinCos",
+       0x1p30,
+       {-0.6173264150460421, 0.7867071229411882, -0.6173264150460421, 0.7867071229411882, -0.6173264155544568,
+        0.7867071229878333}},
       {"dSinCos", -1e300, {0.8178819121159085, -0.5753861119575491}},
       {"dSinCos", nextToQuarterTurn, {1.0, -4.6871659242546277e-19}},
       {"dSinCos", greatest, {0.004961954789184062, -0.9999876894265599}, TupStatusOk, 0},

@@ -20,12 +20,12 @@ Real partOfTurns(int part, int exponent) {
 }
 
 int main() {
-  // For every eighth exponent from 1 up, by columns and by rows; too large by powers of two, since the last numbers
-  // would be too small.
+  // By columns, for every eighth exponent and every 32nd one from 1 up; too large by powers of two, since the last
+  // numbers would be too small.
   table<float>("turnsSingle", 4 * 16,
                [](int i) { return partOfTurns<float>(i / 16, 8 * (i % 16) + 1) * exp2(Real(64)); });
-  table<double>("turnsDouble", 4 * 128,
-                [](int i) { return partOfTurns<double>(i % 4, 8 * (i / 4) + 1) * exp2(Real(256)); });
+  table<double>("turnsDouble", 4 * 32,
+                [](int i) { return partOfTurns<double>(i / 32, 32 * (i % 32) + 1) * exp2(Real(256)); });
 
   // What follows the bits that give whole turns for |x| >= 2^(8 j + 15).
   const auto rest = [](int j) { return Real(2) / Real::pi() - leading(8 * j - 10); };

@@ -81,7 +81,7 @@ struct SineWave : Unary<float, W == Sine ? "vsSin" : "vsCos"> {
   static V fromTable(V x) {
     constexpr float s3 = -0x1.555556p-3f, s5 = 0x1.1110b8p-7f, c2 = -0.5f, c4 = 0x1.5554f8p-5f;
     constexpr int quarter = 64;
-    const Angle<float> angle = reduceByTurns(x);
+    const Angle<float> angle = reduceByTurns<256>(x);
     const V r = angle.high, z = r * r;
     const auto step = W == Sine ? angle.step : angle.step + quarter;
     const auto [value, valueTail, power, slopeTail] = rows(sineRows256, step & V::Bits(255));

@@ -1,5 +1,5 @@
 // tan x, double precision. x = n pi/16 + r; with a = tan(n pi/16) from a table in registers and b = tan r from an odd
-// polynomial the result is (a + b) / (1 - a b). For HA every term is a sum of two doubles. Arguments beyond 2^24 are
+// polynomial the result is (a + b) / (1 - a b). For HA every term is a sum of two doubles. Arguments beyond 2^38 are
 // reduced by the bits of 2/pi.
 // Worst errors found: HA 0.519 ulp at -0x1.1cfa410a1a7d2p+15, LA 3.71 at 0x1.032ef24e1112bp+1021, EP 2^-40.3.
 #include "tangent.inc"
@@ -15,11 +15,11 @@ struct Tan : Unary<double, "vdTan"> {
 
   template <Compare C>
   Mask core(V x, V& y) const {
-    y = tangent(reduceBySixteenths(x));
-    return ~lessEqual<C>(abs(x), V(0x1p24));
+    y = tangent(reduceBySixteenths<A == HA>(x));
+    return ~lessEqual<C>(abs(x), V(0x1p38));
   }
   Mask settle(V x, V& y, Mask large) const {
-    Angle<double> angle = inLongerSteps<16>(reduceByTurns(x));
+    Angle<double> angle = reduceByTurns<32>(x);
     if constexpr (A != HA) angle.high = angle.high + angle.low;
     y = select(large, tangent(angle), y);
     return large & isAny<Infinity | NotANumber>(x);

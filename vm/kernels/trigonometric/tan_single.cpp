@@ -29,7 +29,7 @@ struct Tan : Unary<float, "vsTan"> {
   }
 
   Mask settle(V x, V& y, Mask special) const {
-    Angle<float> angle = inLongerSteps<4>(reduceByTurns(x));
+    Angle<float> angle = reduceByTurns<64>(x);
     if constexpr (A != HA) angle.high = angle.high + angle.low;
     y = select(special, tangent(angle.step, angle.high, angle.low), y);
     return special & isAny<Infinity | NotANumber>(x);
