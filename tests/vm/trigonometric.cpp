@@ -7,10 +7,10 @@ TEST(Trigonometric, Accuracy) {
   const accuracy::Intervals arguments = {{-10, 10}, {-0x1p20, 0x1p20}, {1, 0x1.fffffep127}};
   for (const accuracy::Intervals& intervals : {arguments, quarterTurns<float>()})
     expectAccuracy({
-        {"sSin", arb_sin, intervals, {2.5, 0.88, 2540}},
-        {"sCos", arb_cos, intervals, {2.5, 0.88, 2540}},
+        {"sSin", arb_sin, intervals, {2.5, 0.55, 2540}},
+        {"sCos", arb_cos, intervals, {2.5, 0.55, 2540}},
         {"sTan", arb_tan, intervals, {4, 0.56, 900}},
-        {"sSinCos", arb_sin_cos, intervals, {2.2, 0.56, 2.2}},
+        {"sSinCos", arb_sin_cos, intervals, {2.2, 0.55, 2.2}},
     });
 }
 
@@ -25,10 +25,9 @@ TEST(Trigonometric, WorkedValues) {
       {"sSin", -0.0, -0.0},
       {"sSin", 0x1p-100, {0x0D800000, 0x0D800000, 0x0D7FF87C}},
       {"sSin", 0x39E8976B, {0x39E8976A, 0x39E8976A, 0x39E89097}},
-      // Where the reduction changes: for EP at 10,000, else at 2^19.
       {"sSin", 10000.0, {0xBE9C797D, 0xBE9C797D, 0xBE9C7778}},
-      {"sSin", 0x461C4001, 0xBE9CF359},
-      {"sSin", 0x1p19, 0x3E2BA40F},
+      // Where the reduction changes.
+      {"sSin", 0x1p19, {0x3E2BA40F, 0x3E2BA40F, 0x3E2B9FE8}},
       {"sSin", 0x49000001, 0x3E6A5BF4},
       {"sSin", 1e6, 0xBEB33259},
       {"sSin", greatest, 0xBF0599B3},
@@ -36,14 +35,14 @@ TEST(Trigonometric, WorkedValues) {
       {"sSin", noNumber, noNumber, TupStatusOk, FE_INVALID},
 
       {"sCos", 0.5, {0x3F60A940, 0x3F60A940, 0x3F60AC08}},
-      {"sCos", 1.0, {0x3F0A5140, 0x3F0A5141, 0x3F0A534C}},
+      {"sCos", 1.0, {0x3F0A5140, 0x3F0A5140, 0x3F0A534C}},
       {"sCos", halfPi, {0xB33BBD2E, 0xB33BBD2E, 0xB33BB7AB}},
       {"sCos", pi, {0xBF7FFFFF, 0xBF800000, 0xBF7FFFD3}},
       {"sCos", -0.0, 1.0},
       {"sCos", 0x1.fffffep-25, 1.0},
       {"sCos", 0x1p-24, {0x3F800000, 0x3F800000, 0x3F7FFFD3}},
       {"sCos", 10000.0, {0xBF73C074, 0xBF73C074, 0xBF73BB58}},
-      {"sCos", 0x1p19, 0x3F7C60CC},
+      {"sCos", 0x1p19, {0x3F7C60CC, 0x3F7C60CC, 0x3F7C56FE}},
       {"sCos", 1e6, 0x3F6FCEFD},
       {"sCos", -0x1.fffffep127, 0x3F5A5F96},
       {"sCos", -INFINITY, defaultNaN, TupStatusDomain, FE_INVALID},

@@ -16,7 +16,7 @@ TEST(TrigonometricDouble, Accuracy) {
         {"dSin", arb_sin, intervals, {3.4, 0.52, 6.2e7}},
         {"dCos", arb_cos, intervals, {3.4, 0.52, 3.4}},
         {"dTan", arb_tan, intervals, {3.8, 0.52, 5300}},
-        {"dSinCos", arb_sin_cos, intervals, {1.7, 0.52, 3.6e7}},
+        {"dSinCos", arb_sin_cos, intervals, {1.7, 0.52, 6.2e7}},
     });
 }
 
@@ -63,12 +63,12 @@ TEST(TrigonometricDouble, WorkedValues) {
 
       {"dSinCos", 0.0, {0.0, 1.0}},
       {"dSinCos", -0.0, {-0.0, 1.0}},
-      {"dSinCos", 1e-300, {1e-300, 1.0}},
-      {"dSinCos", M_PI_2, {1.0, 0x3C91A62633145C07}},
-      {"dSinCos",
-       0x1p30,
-       {-0.6173264150460421, 0.7867071229411882, -0.6173264150460421, 0.7867071229411882, -0.6173264155544568,
-        0.7867071229878333}},
+      {"dSinCos", 1e-300, {1e-300, 1.0, 1e-300, 1.0, 1e-300, 0x3FEFFFFFFFFFFFF0}},
+      {"dSinCos", M_PI_2, {1.0, 0x3C91A62633145C07, 1.0, 0x3C91A62633145C07, 0x3FEFFFFFFFFFFFF0, 0x3C91A62633145C06}},
+      {"dSinCos", 8388608.000000002, {0.4322482005771488, -0.9017546745638844}},
+      {"dSinCos", 0x1p23 + 2, {-0.9998419264492276, -0.017779823235824894}},
+      {"dSinCos", 0x1p24, {-0.7795636732177778, 0.6263229832915329}},
+      {"dSinCos", 0x1p30, {-0.6173264150460421, 0.7867071229411882}},
       {"dSinCos", -1e300, {0.8178819121159085, -0.5753861119575491}},
       {"dSinCos", nextToQuarterTurn, {1.0, -4.6871659242546277e-19}},
       {"dSinCos", greatest, {0.004961954789184062, -0.9999876894265599}, TupStatusOk, 0},

@@ -1,24 +1,35 @@
-// The sine at every 256th of a turn, with what a straight line through it needs. The slope is split into a power of
-// two, whose products are exact, and the rest.
-#include <cmath>
+// Sines and cosines of the multiples of pi/16, with what the numbers lack.
+#include <bit>
+#include <cstdint>
+#include <string>
 
 #include "tools/tables/real.hpp"
 
-int main() {
-  constexpr int steps = 256;
-  table<float>("sineRows256", 4 * steps, [](int i) -> Real {
-    const Real angle = Real(i / 4) / (steps / 2), value = sinpi(angle), slope = cospi(angle);
-    const double s = static_cast<double>(slope);
-    const double power = s == 0 ? 0 : std::copysign(std::exp2(std::floor(std::log2(std::fabs(s)) + 0.5)), s);
-    switch (i % 4) {
-      case 0:
-        return value;
-      case 1:
-        return value - Real(static_cast<double>(static_cast<float>(value)));
-      case 2:
-        return power;
-      default:
-        return slope - Real(power);
-    }
+namespace {
+template <class T, class Bits>
+void nodes(const char* type) {
+  const auto print = [=](const char* name, auto formula) {
+    std::printf("template <>\n");
+    table<T>((std::string(name) + "<" + type + ">").c_str(), 16, formula);
+  };
+  const auto sine = [](int j) { return sinpi(Real(j) / 16); };
+  const auto cosine = [](int j) { return cospi(Real(j) / 16); };
+  print("sine16", sine);
+  print("cosine16", cosine);
+  // The upper half of what the cosine lacks above the upper half of what the sine lacks.
+  const auto highHalf = [](const Real& x) {
+    const Real missing = x - Real(static_cast<double>(static_cast<T>(x)));
+    return std::bit_cast<Bits>(static_cast<T>(missing)) >> 4 * sizeof(T);
+  };
+  print("sineCosineLow16", [=](int j) -> double {
+    return std::bit_cast<T>(static_cast<Bits>(highHalf(cosine(j)) << 4 * sizeof(T) | highHalf(sine(j))));
   });
+}
+}  // namespace
+
+int main() {
+  for (const char* name : {"sine16", "cosine16", "sineCosineLow16"})
+    std::printf("template <class> constexpr int %s = 0;\n", name);
+  nodes<float, std::uint32_t>("float");
+  nodes<double, std::uint64_t>("double");
 }

@@ -1,9 +1,7 @@
-// What of 1 / 2 pi and 2 / pi counts for arguments of each size, as sums of floating-point numbers.
+// What of 1 / 2 pi counts for arguments of each size, as sums of floating-point numbers.
 #include <limits>
 
 #include "tools/tables/real.hpp"
-
-Real leading(int bits) { return bits > 0 ? rounded(Real(2) / Real::pi(), bits, MPFR_RNDZ) : Real(0); }
 
 /// What of 1 / 2 pi counts for |x| >= 2^exponent, as a sum of four numbers: the bits behind those that give whole
 /// turns. The first number has a whole turn too many, so that it doesn't begin with zeros. Neither do the others, since
@@ -26,10 +24,4 @@ int main() {
                [](int i) { return partOfTurns<float>(i / 16, 8 * (i % 16) + 1) * exp2(Real(64)); });
   table<double>("turnsDouble", 4 * 32,
                 [](int i) { return partOfTurns<double>(i / 32, 32 * (i % 32) + 1) * exp2(Real(256)); });
-
-  // What follows the bits that give whole turns for |x| >= 2^(8 j + 15).
-  const auto rest = [](int j) { return Real(2) / Real::pi() - leading(8 * j - 10); };
-  const auto high = [=](int j) { return Real(static_cast<double>(rest(j))); };
-  table<double>("twoOverPiRestHigh", 16, high);
-  table<double>("twoOverPiRestLow", 16, [=](int j) { return rest(j) - high(j); });
 }

@@ -44,12 +44,7 @@ template <class T, class Row>
 }
 
 /// The columns of the rows of a table that the lanes name: `auto [a, b, c, d] = rows(table, index)`. Whole rows loaded
-/// one by one and transposed take half the time of four gathers in double, and a third in single precision.
-inline Columns<float> rows(const float* table, Vec<std::uint32_t> index) {
-  alignas(64) std::uint32_t row[16];
-  _mm512_store_si512(row, (index << 2).v);
-  return columns<float>([&](int lane) { return table + row[lane]; });
-}
+/// one by one and transposed take half the time of four gathers.
 inline Columns<double> rows(const double* table, Vec<std::uint64_t> index) {
   alignas(64) std::uint64_t row[8];
   _mm512_store_si512(row, (index << 2).v);

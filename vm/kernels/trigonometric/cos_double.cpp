@@ -3,7 +3,7 @@
 // Worst errors found: HA 0.523 ulp at -0x1.659ffcb24d984p+23, LA 3.29 at 0x1.46ba9899b2bap+43.
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/periodic.hpp"
-#include "vm/numerics/sine_double.hpp"
+#include "vm/numerics/sine.hpp"
 
 namespace vm {
 namespace {
@@ -15,17 +15,17 @@ struct Cos : Unary<double, "vdCos"> {
   Mask core(V x, V& y) const {
     const V a = abs(x);
     if constexpr (A == HA) {
-      y = sineCosine(reduceBySixteenths<true>(x)).cosine;
+      y = sineCosine(reduceByParts<16, true>(x)).cosine;
     } else {
       // Toward zero the sum is 2^52 + n, and the difference n + 1/2.
-      const V t = fma<towardZero>(a, perPi, 0x1p52), m = t - V(0x1p52 - 0.5);
-      const V r0 = fma(m, pi[1], fms(m, pi[0], a)), r = fma(m, pi[2], r0);
+      const V t = fma<towardZero>(a, perPi<double>, 0x1p52), m = t - V(0x1p52 - 0.5);
+      const V r0 = fma(m, pi<double>[1], fms(m, pi<double>[0], a)), r = fma(m, pi<double>[2], r0);
       y = select(less<C>(a, V(0x1p-27)), V(1.0), sineByDegree15(r, r0 * r0) ^ V(bits(t) << 63));
     }
-    return ~lessEqual<C>(a, V(largestByParts));
+    return ~lessEqual<C>(a, V(largestByParts<double>));
   }
   Mask settle(V x, V& y, Mask large) const {
-    y = select(large, sineCosine(reduceByTurns<32>(x)).cosine, y);
+    y = select(large, sineCosine(reduceByTurns<32, true>(x)).cosine, y);
     return large & isAny<Infinity | NotANumber>(x);
   }
   int special(double x, double& y) const { return withoutLimit(x, y); }

@@ -3,7 +3,7 @@
 // Worst errors found: HA 0.523 ulp at 0x1.78609965aed4p+22, LA 3.25 at -0x1.e29bf4436ce68p+23, EP 2^-27.1.
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/periodic.hpp"
-#include "vm/numerics/sine_double.hpp"
+#include "vm/numerics/sine.hpp"
 
 namespace vm {
 namespace {
@@ -14,19 +14,17 @@ struct Sin : Unary<double, "vdSin"> {
   template <Compare C>
   Mask core(V x, V& y) const {
     if constexpr (A == HA) {
-      y = select(bits(x) == V::signBit, x, sineCosine(reduceBySixteenths<true>(x)).sine);
+      y = select(bits(x) == V::signBit, x, sineCosine(reduceByParts<16, true>(x)).sine);
     } else if constexpr (A == LA) {
-      const V t = fma(x, perPi, integers), n = t - V(integers);
-      const V r0 = fnma(n, pi[1], fnma(n, pi[0], x)), r = fnma(n, pi[2], r0);
+      const V t = fma(x, perPi<double>, integers<double>), n = t - V(integers<double>);
+      const V r0 = fnma(n, pi<double>[1], fnma(n, pi<double>[0], x)), r = fnma(n, pi<double>[2], r0);
       y = select(equal(x, 0.0), x, sineByDegree15(r, r0 * r0) ^ V(bits(t) << 63));
     } else {
-      const V a = abs(x), t = fma(a, perPi, integers), n = t - V(integers);
-      const V r = fnma(n, pi[1], fnma(n, pi[0], a)), r2 = r * r;
-      const V p =
-          polynomial(r2, -0x1.55554ad3eaf1fp-3, 0x1.110ea968a0185p-7, -0x1.9f67d9395d587p-13, 0x1.5d4567512bbd5p-19);
-      y = fma(p * r2, r, r) ^ V(bits(t) << 63) ^ signOf(x);
+      const V a = abs(x), t = fma(a, perPi<double>, integers<double>), n = t - V(integers<double>);
+      const V r = fnma(n, pi<double>[1], fnma(n, pi<double>[0], a));
+      y = sineByDegree9(r) ^ V(bits(t) << 63) ^ signOf(x);
     }
-    return ~lessEqual<C>(abs(x), V(A == EP ? 0x1p24 : largestByParts));
+    return ~lessEqual<C>(abs(x), V(A == EP ? 0x1p24 : largestByParts<double>));
   }
   Mask settle(V x, V& y, Mask large) const {
     if constexpr (A == EP) {
@@ -37,7 +35,7 @@ struct Sin : Unary<double, "vdSin"> {
       y = select(large, z, y);
       return left == 0 ? left : exact.settle(x, y, left);
     } else {
-      y = select(large, sineCosine(reduceByTurns<32>(x)).sine, y);
+      y = select(large, sineCosine(reduceByTurns<32, true>(x)).sine, y);
       return large & isAny<Infinity | NotANumber>(x);
     }
   }

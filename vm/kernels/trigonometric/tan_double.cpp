@@ -4,8 +4,9 @@
 // Worst errors found: HA 0.519 ulp at -0x1.1cfa410a1a7d2p+15, LA 3.71 at 0x1.032ef24e1112bp+1021, EP 2^-40.3.
 #include "tangent.inc"
 #include "vm/frame/exports.hpp"
+#include "vm/numerics/angle.hpp"
 #include "vm/numerics/periodic.hpp"
-#include "vm/numerics/sine_double.hpp"
+#include "vm/numerics/polynomial.hpp"
 
 namespace vm {
 namespace {
@@ -15,13 +16,11 @@ struct Tan : Unary<double, "vdTan"> {
 
   template <Compare C>
   Mask core(V x, V& y) const {
-    y = tangent(reduceBySixteenths<A == HA>(x));
+    y = tangent(reduceByParts<16, A == HA>(x));
     return ~lessEqual<C>(abs(x), V(0x1p38));
   }
   Mask settle(V x, V& y, Mask large) const {
-    Angle<double> angle = reduceByTurns<32>(x);
-    if constexpr (A != HA) angle.high = angle.high + angle.low;
-    y = select(large, tangent(angle), y);
+    y = select(large, tangent(reduceByTurns<32, A == HA>(x)), y);
     return large & isAny<Infinity | NotANumber>(x);
   }
   int special(double x, double& y) const { return withoutLimit(x, y); }

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "sine.inc"
+#include "vm/numerics/angle.hpp"
+#include "vm/numerics/polynomial.hpp"
+
+/// Sine and cosine, for the kernels that give one of them and for those that give both: what a kernel doesn't use is
+/// not computed.
+namespace vm {
+
+/// Up to here the quotient is good enough to take away a multiple of pi in parts; for doubles that is just above 10^14.
+template <class T>
+inline constexpr T largestByParts = Vec<T>::count == 16 ? 0x1p19 : 0x1.8p46;
+
+template <class T>
+struct SineCosine {
+  Vec<T> sine, cosine;
+};
+
+/// x in steps of pi/16. With s and c for the sine and the cosine of the nearest step, sin r = r + r^3 p and
+/// cos r = 1 + r^2 q:
+///     sin x = s + c r + (r^2 (s q + c r p) + …),   cos x = c - s r + (r^2 (c q - s r p) + …).
+/// The sum of the first two terms is carried with its rounding error. The sine of -0 is 0.
+template <class T>
+[[gnu::always_inline]] inline SineCosine<T> sineCosine(const Angle<T>& x) {
+  using V = Vec<T>;
+  constexpr int bitsOfT = 8 * sizeof(T);
+  const auto find = [&](const T* table) {
+    if constexpr (V::count == 16)
+      return lookup(load(table), x.step);
+    else
+      return lookup(load(table), load(table + V::count), x.step);
+  };
+  const V s = find(sine16<T>), c = find(cosine16<T>);
+  const V cLow = find(sineCosineLow16<T>), sLow(bits(cLow) << bitsOfT / 2);
+  const V r = x.high, r2 = r * r;
+  V p, q;
+  if constexpr (V::count == 16) {
+    p = polynomial(r2, -0x1.555554p-3, 0x1.10f83p-7);
+    q = polynomial(r2, -0x1.fffffcp-2, 0x1.552c0ap-5);
+  } else {
+    p = polynomial(r2, -0x1.5555555555555p-3, 0x1.111111110e99dp-7, -0x1.a01a00ed01edep-13, 0x1.71c97d22a73ddp-19);
+    q = polynomial(r2, -0x1.ffffffffffffcp-2, 0x1.555555554e8d6p-5, -0x1.6c16c075d73f8p-10, 0x1.9ffd7d9d749bcp-16);
+  }
+
+  const V sine = fma(c, r, s), cosine = fnma(s, r, c);
+  const V sineError = fma(cLow, r, fms(c, r, sine - s)), cosineError = fma(sLow, r, fms(s, r, c - cosine));
+  const V sineRest = fma(fma(p, c * r, s * q), r2, sineError + fma(cosine, x.low, sLow));
+  const V cosineRest = fma(fnma(p, s * r, c * q), r2, fnma(sine, x.low, cLow) - cosineError);
+  const V sign = signOf(V(x.step << (bitsOfT - 5)));  // an odd number of half turns changes both
+  return {(sine + sineRest) ^ sign, (cosine + cosineRest) ^ sign};
+}
+
+/// sin r for |r| <= pi/2, by a polynomial of degree 15. Its last places matter too little to take them from all of r.
+inline Vec<double> sineByDegree15(Vec<double> r, Vec<double> r2) {
+  const Vec<double> p =
+      polynomial(r2, -0x1.55555555554a7p-3, 0x1.111111110a4a8p-7, -0x1.a01a019a5b87bp-13, 0x1.71de38030feap-19,
+                 -0x1.ae63546002231p-26, 0x1.60e6857a2f22p-33, -0x1.9f0d60811aac8p-41);
+  return fma(r2 * r, p, r);
+}
+
+/// The same with a relative error of 7e-9.
+inline Vec<double> sineByDegree9(Vec<double> r) {
+  const Vec<double> r2 = r * r;
+  const Vec<double> p =
+      polynomial(r2, -0x1.55554ad3eaf1fp-3, 0x1.110ea968a0185p-7, -0x1.9f67d9395d587p-13, 0x1.5d4567512bbd5p-19);
+  return fma(p * r2, r, r);
+}
+}  // namespace vm
