@@ -74,6 +74,7 @@ class MaskedExceptions {
   X87Mask x87;
 };
 
-/// For kernels that only move bits: reading the control register alone takes as long as a hundred of their elements.
+/// For kernels that only move bits, and for those inside a call that has an environment: reading the control register
+/// alone takes as long as a hundred elements.
 struct AnyEnvironment {};
 }  // namespace vm

@@ -38,9 +38,11 @@ struct Line {
   Vec<T> operator()(Vec<T> x) const { return Vec<T>(scale).v * x.v + Vec<T>(shift).v; }
 };
 
+// The three unit-stride formulas run in the environment of the call that chooses among them.
 template <class T>
 struct Quotient : Binary<T, ""> {
   using V = Vec<T>;
+  using Environment = AnyEnvironment;
   static constexpr int vectors = 1;
   Line<T> numerator, denominator;
   V apply(V a, V b) const {
@@ -55,12 +57,14 @@ struct Quotient : Binary<T, ""> {
 template <class T>
 struct StridedQuotient : Quotient<T> {
   using V = Vec<T>;
+  using Environment = vm::Environment;
   V apply(V a, V b) const { return this->numerator(a).v * reciprocal(this->denominator(b)).v; }
 };
 
 template <class T>
 struct ConstantDenominator : Unary<T, ""> {
   using V = Vec<T>;
+  using Environment = AnyEnvironment;
   Line<T> numerator;
   T factor;
   V apply(V a) const { return numerator(a).v * V(factor).v; }
@@ -69,6 +73,7 @@ struct ConstantDenominator : Unary<T, ""> {
 template <class T>
 struct ConstantNumerator : Unary<T, ""> {
   using V = Vec<T>;
+  using Environment = AnyEnvironment;
   T numerator;
   Line<T> denominator;
   V apply(V b) const {
