@@ -162,7 +162,7 @@ class Trial {
 
   /// By another call, of the unit-stride form if it may be, in which every element has other neighbours.
   void computeExpected(bool byStridedForm) {
-    constexpr int longer = 256;
+    constexpr int longer = 640;
     const int in = operation.argumentSize(), out = operation.resultSize(), increment = byStridedForm ? 2 : 1;
     Bytes x(longer * in), y(longer * in),
         result[2] = {Bytes(longer * out * increment), Bytes(longer * out * increment)};
@@ -211,7 +211,7 @@ TEST(Frame, ComputesEachElementAloneAndTouchesNothingElse) {
       EXPECT_EQ(wrong, "");
       return wrong.empty();
     };
-    for (const int n : {-1, 0, 1, 7, 8, 17, 33, 64, 100, 150})
+    for (const int n : {-1, 0, 1, 7, 8, 17, 33, 64, 100, 600})
       if (!isRight(false, n)) return;
     for (const Increments& by : increments)
       for (const int n : {-1, 0, 5, 16, 47, 150})

@@ -20,6 +20,7 @@
 ///   V apply(V x…)                      in place of `core`, when no lane is ever special
 ///   void apply(V x…, V& r1, V& r2)     the same with two results
 ///   Mask settle(V x…, V& y…, Mask)     settles some of the special lanes at once and returns those that remain
+///   void large(V x, V& y…)             in its place, when infinities and NaNs are all that remains
 ///   int special(x…, T& y…)             0 or the status to report; `void` when the function never reports
 ///   vectors                            vectors in a main round
 ///   stridedVectors                     the same in strided calls, whose last elements are finished one by one
@@ -63,7 +64,9 @@ class Kernel {
   using A = Vec<Argument>;
   using R = Vec<Result>;
   static constexpr int lanes = R::count, arguments = F::arguments, results = F::results;
+  static constexpr std::uint64_t allLanes = ~0ull >> (64 - lanes);
   static constexpr bool neverSpecial = requires { &F::apply; };
+  static constexpr bool settlesLarge = requires { &F::large; };
   static constexpr int stridedVectors = [] {
     if constexpr (requires { F::stridedVectors; })
       return F::stridedVectors;
@@ -148,6 +151,8 @@ class Kernel {
     for (const long last = lastRound<tail, V>(part); i <= last;)
       if (round<tail, V, false>(f, part, call, i, environment)) [[likely]]
         i += V * lanes;
+      else if constexpr (settlesLarge && !tail)
+        i = largeBlock(f, shared, call, i, environment);
       else
         i = specialRounds<tail, V>(f, shared, call, i, environment);
     return i;
@@ -162,6 +167,51 @@ class Kernel {
     for (const long last = lastRound<tail, V>(part); !ordinary && i <= last; i += V * lanes)
       ordinary = round<tail, V, true>(f, part, call, i, environment);
     return i;
+  }
+
+  /// Some vectors with large elements among them. Those are put side by side to be settled, so that a few cost little.
+  [[gnu::noinline]] static long largeBlock(const F f, const Part& part, const Call& call, long first,
+                                           typename F::Environment& environment) {
+    constexpr int most = 32;
+    const int vectors = std::min<long>((part.n - first) / lanes, most);
+    typename R::Mask masks[most];
+    Elements<most + 1> large;
+    int n = 0;
+    for (int v = 0; v < vectors; ++v) {
+      const long i = first + v * lanes;
+      Pass pass, test;
+      pass.x[0] = test.x[0] = load(part.x[0] + i);
+      // First for the test alone: where no lane is ordinary, the rest of the arithmetic isn't needed.
+      const typename R::Mask mask = masks[v] = vectorPath<Compare::Signalling>(f, test);
+      if (mask != allLanes) {
+        vectorPath<Compare::Signalling>(f, pass);
+        for (int j = 0; j < results; ++j) store(part.y[j] + i, pass.y[j]);
+      }
+      store(large.x[0] + n, compress(mask, pass.x[0]));
+      n += std::popcount(mask);
+    }
+    store(large.x[0] + n, A(Argument(0)));
+    for (int k = 0; k < n; k += lanes) {
+      Pass pass;
+      pass.x[0] = load(large.x[0] + k);
+      settleLarge(f, pass);
+      for (int j = 0; j < results; ++j) store(large.y[j] + k, pass.y[j]);
+    }
+    n = 0;
+    for (int v = 0; v < vectors; ++v) {
+      const long i = first + v * lanes;
+      const typename R::Mask mask = masks[v];
+      Pass pass[1];
+      pass->x[0] = expand(mask, load(large.x[0] + n), Argument(0));
+      for (int j = 0; j < results; ++j) pass->y[j] = expand(mask, load(large.y[j] + n), load(part.y[j] + i));
+      n += std::popcount(mask);
+      if (const std::uint64_t left = isAny<Infinity | NotANumber>(pass->x[0]); left != 0) [[unlikely]] {
+        environment.beforeSpecials();
+        finishSpecials(f, pass, left, call, part.first + i);
+      }
+      for (int j = 0; j < results; ++j) store(part.y[j] + i, pass->y[j]);
+    }
+    return first + vectors * lanes;
   }
 
   /// Tells whether all lanes were ordinary. If not, and it isn't to finish the special ones, the round is left undone.
@@ -272,20 +322,30 @@ class Kernel {
       return onAll(
           [&](auto&... xy) __attribute__((always_inline)) { return f.template core<C>(xy...); }, p.x, p.y);
     } else {
-      return ~0ull >> (64 - lanes);  // scalar code for every element
+      return allLanes;  // scalar code for every element
     }
+  }
+
+  [[gnu::always_inline]] static void settleLarge(const F& f, Pass& p) {
+    onAll([&](auto&... xy) { f.large(xy...); }, p.x, p.y);
   }
 
   /// What the function settles by vector steps, and the error mode; returns the lanes left for scalar code.
   template <int V>
   [[gnu::always_inline]] static std::uint64_t settle(const F& f, Pass (&pass)[V], std::uint64_t special,
                                                      typename F::Environment& environment) {
-    constexpr std::uint64_t all = ~0ull >> (64 - lanes);
     std::uint64_t left = special;
 #pragma GCC unroll 8
     for (int v = 0; v < V; ++v) {
       const auto mask = static_cast<typename R::Mask>(special >> (v * lanes));
       if (mask == 0) continue;
+      if constexpr (settlesLarge) {
+        Pass large = pass[v];
+        settleLarge(f, large);
+        for (int j = 0; j < results; ++j) pass[v].y[j] = select(mask, large.y[j], pass[v].y[j]);
+        left &= ~(allLanes << (v * lanes)) | std::uint64_t{isAny<Infinity | NotANumber>(pass[v].x[0])} << (v * lanes);
+        continue;
+      }
       const std::uint64_t rest = onAll(
           [&](auto&... xy) {
             if constexpr (requires { f.settle(xy..., mask); })
@@ -294,7 +354,7 @@ class Kernel {
               return mask;
           },
           pass[v].x, pass[v].y);
-      left = (left & ~(all << (v * lanes))) | rest << (v * lanes);
+      left = (left & ~(allLanes << (v * lanes))) | rest << (v * lanes);
     }
     if constexpr (F::silentSpecials)
       if (environment.reportsNothing()) return 0;

@@ -131,6 +131,9 @@ LANES_INTEGER(std::uint64_t, 64, __mmask8)
     friend Vec operator|(Vec a, Vec b) { return _mm512_or_##P(a.v, b.v); }                                        \
     friend Vec operator^(Vec a, Vec b) { return _mm512_xor_##P(a.v, b.v); }                                       \
     friend Vec select(M m, Vec yes, Vec no) { return _mm512_mask_blend_##P(m, no.v, yes.v); }                     \
+    /** The lanes of a mask side by side, zeros behind them; and such lanes back in their places among others. */ \
+    friend Vec compress(M m, Vec a) { return _mm512_maskz_compress_##P(m, a.v); }                                 \
+    friend Vec expand(M m, Vec packed, Vec others) { return _mm512_mask_expand_##P(others.v, m, packed.v); }      \
     /** Ordered comparisons: false for a NaN. */                                                                  \
     template <Compare C>                                                                                          \
     friend M less(Vec a, Vec b) {                                                                                 \

@@ -24,10 +24,7 @@ struct Cos : Unary<double, "vdCos"> {
     }
     return ~lessEqual<C>(a, V(largestByParts<double>));
   }
-  Mask settle(V x, V& y, Mask large) const {
-    y = select(large, sineCosine(reduceByTurns<32, true>(x)).cosine, y);
-    return large & isAny<Infinity | NotANumber>(x);
-  }
+  void large(V x, V& y) const { y = sineCosine(reduceByTurns<32, true>(x)).cosine; }
   int special(double x, double& y) const { return withoutLimit(x, y); }
 };
 }  // namespace

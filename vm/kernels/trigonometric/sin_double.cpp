@@ -26,18 +26,13 @@ struct Sin : Unary<double, "vdSin"> {
     }
     return ~lessEqual<C>(abs(x), V(A == EP ? 0x1p24 : largestByParts<double>));
   }
-  Mask settle(V x, V& y, Mask large) const {
+  void large(V x, V& y) const {
     if constexpr (A == EP) {
       // Two parts of pi are no longer enough, but three may be.
       constexpr Sin<LA> exact;
-      V z;
-      const Mask left = large & exact.template core<Compare::Quiet>(x, z);
-      y = select(large, z, y);
-      return left == 0 ? left : exact.settle(x, y, left);
-    } else {
-      y = select(large, sineCosine(reduceByTurns<32, true>(x)).sine, y);
-      return large & isAny<Infinity | NotANumber>(x);
+      if (exact.template core<Compare::Quiet>(x, y) == 0) return;
     }
+    y = sineCosine(reduceByTurns<32, true>(x)).sine;
   }
   int special(double x, double& y) const { return withoutLimit(x, y); }
 };

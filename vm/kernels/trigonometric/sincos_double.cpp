@@ -39,21 +39,15 @@ struct SinCos : TwoResults<double, "vdSinCos"> {
     }
     return ~lessEqual<C>(a, V(A == EP ? 0x1p23 : largestByParts<double>));
   }
-  Mask settle(V x, V& s, V& c, Mask large) const {
+  void large(V x, V& s, V& c) const {
     if constexpr (A == EP) {
       // Two parts of pi are no longer enough, but three may be.
       constexpr SinCos<LA> exact;
-      V sine, cosine;
-      const Mask left = large & exact.template core<Compare::Quiet>(x, sine, cosine);
-      s = select(large, sine, s);
-      c = select(large, cosine, c);
-      return left == 0 ? left : exact.settle(x, s, c, left);
-    } else {
-      const SineCosine<double> y = sineCosine(reduceByTurns<32, true>(x));
-      s = select(large, y.sine, s);
-      c = select(large, y.cosine, c);
-      return large & isAny<Infinity | NotANumber>(x);
+      if (exact.template core<Compare::Quiet>(x, s, c) == 0) return;
     }
+    const SineCosine<double> y = sineCosine(reduceByTurns<32, true>(x));
+    s = y.sine;
+    c = y.cosine;
   }
   int special(double x, double& s, double& c) const {
     withoutLimit(x, s);

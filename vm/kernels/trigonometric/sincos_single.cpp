@@ -30,11 +30,10 @@ struct SinCos : TwoResults<float, "vsSinCos"> {
     }
     return ~lessEqual<C>(a, largestByParts<float>);
   }
-  Mask settle(V x, V& s, V& c, Mask large) const {
+  void large(V x, V& s, V& c) const {
     const SineCosine<float> y = sineCosine(reduceByTurns<32, true>(x));
-    s = select(large, y.sine, s);
-    c = select(large, y.cosine, c);
-    return large & isAny<Infinity | NotANumber>(x);
+    s = y.sine;
+    c = y.cosine;
   }
   int special(float x, float& s, float& c) const {
     withoutLimit(x, s);

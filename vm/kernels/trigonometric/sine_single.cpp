@@ -32,10 +32,7 @@ struct SineWave : Unary<float, W == Sine ? "vsSin" : "vsCos"> {
     if constexpr (W == Sine) y = y ^ signOf(x);
     return ~lessEqual<C>(a, largestByParts<float>);
   }
-  Mask settle(V x, V& y, Mask large) const {
-    y = select(large, exact(reduceByTurns<32, true>(x)), y);
-    return large & isAny<Infinity | NotANumber>(x);
-  }
+  void large(V x, V& y) const { y = exact(reduceByTurns<32, true>(x)); }
   int special(float x, float& y) const { return withoutLimit(x, y); }
 
  private:

@@ -19,10 +19,7 @@ struct Tan : Unary<double, "vdTan"> {
     y = tangent(reduceByParts<16, A == HA>(x));
     return ~lessEqual<C>(abs(x), V(0x1p38));
   }
-  Mask settle(V x, V& y, Mask large) const {
-    y = select(large, tangent(reduceByTurns<32, A == HA>(x)), y);
-    return large & isAny<Infinity | NotANumber>(x);
-  }
+  void large(V x, V& y) const { y = tangent(reduceByTurns<32, A == HA>(x)); }
   int special(double x, double& y) const { return withoutLimit(x, y); }
 
  private:

@@ -18,12 +18,7 @@ struct Tan : Unary<float, "vsTan"> {
     y = tangent(reduceByParts<32, A == HA>(x));
     return ~lessEqual<C>(abs(x), 0x1p16f);
   }
-
-  Mask settle(V x, V& y, Mask special) const {
-    y = select(special, tangent(reduceByTurns<64, A == HA>(x)), y);
-    return special & isAny<Infinity | NotANumber>(x);
-  }
-
+  void large(V x, V& y) const { y = tangent(reduceByTurns<64, A == HA>(x)); }
   int special(float x, float& y) const { return withoutLimit(x, y); }
 
  private:
