@@ -1,6 +1,7 @@
 // Moments, sums, covariances: every method and layout against sums in long double, and what callers may do wrong.
 #include <gtest/gtest.h>
 
+#include <cfenv>
 #include <cmath>
 #include <numeric>
 #include <random>
@@ -157,6 +158,20 @@ TYPED_TEST(BasicStatistics, TakeUnknownEstimatesAndNoThreads) {
     ASSERT_EQ(basic(&task, 0x400, method, withThreads<0>(), T()), 0);
     for (const auto& result : s.results) EXPECT_EQ(result, std::vector<T>(9, -77));
   }
+}
+
+// Callers may trap what has no value. One observation has a mean, but no variance and no correlation.
+TYPED_TEST(BasicStatistics, RaiseNoFlagsForWhatNobodyAskedFor) {
+  using T = TypeParam;
+  Sample<T> s = this->sample(3, 1, false);
+  SSTask task = s.task();
+  for (const std::uint64_t method : {SSMethodFast, SSMethodOnePass, SSMethodTwoPass}) {
+    s.accumulated[0] = 0;
+    std::feclearexcept(FE_ALL_EXCEPT);
+    ASSERT_EQ(basic(&task, SSEstimateMean | sums | products, method, withThreads<1>(), T()), 0);
+    EXPECT_EQ(std::fetestexcept(FE_DIVBYZERO | FE_INVALID), 0) << method;
+  }
+  ozt_serv_deallocate(task.basicWorkBuffer);
 }
 
 // The products of earlier observations come back out of whatever matrix the task has.

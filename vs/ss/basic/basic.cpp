@@ -1,11 +1,11 @@
 // Basic statistics: threads add up blocks of observations, their sums are merged, and the estimates come out of them.
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <limits>
 
 #include "platform/core.hpp"
 #include "platform/linear_algebra.hpp"
+#include "vs/rng/scalar.hpp"
 #include "vs/ss/basic/kernels.hpp"
 #include "vs/ss/basic/request.hpp"
 #include "vs/ss/matrix.hpp"
@@ -57,13 +57,14 @@ Orders ordersToKeep(const Request& request) {
   return {raw(2) ? 2 : 1, raw(2) || central(2) ? 1 : 0};
 }
 
-/// Variable j's averages of (x - m)^2 to (x - m)^4, from those of x to x^4: m, a2, a3 and a4. Orders not kept are 0.
+/// Variable j's average of (x - m)^(k+2), from those of x to x^(k+2): m, a2, a3 and a4.
 template <class T>
-std::array<T, 3> centralFromRaw(const State<T>& state, std::int64_t j) {
-  auto average = [&](int k) { return state.average[k] != nullptr ? state.average[k][j] : T(0); };
-  const T m = average(0), a2 = average(1), a3 = average(2), a4 = average(3), square = m * m;
-  return {std::fma(-m, m, a2), std::fma(-m, std::fma(T(-2), square, 3 * a2), a3),
-          std::fma(square, std::fma(T(-3), square, 6 * a2), std::fma(m, -4 * a3, a4))};
+T centralFromRaw(const State<T>& state, int k, std::int64_t j) {
+  const T m = state.average[0][j], a2 = state.average[1][j], square = m * m;
+  if (k == 0) return std::fma(-m, m, a2);
+  const T a3 = state.average[2][j];
+  if (k == 1) return std::fma(-m, std::fma(T(-2), square, 3 * a2), a3);
+  return std::fma(square, std::fma(T(-3), square, 6 * a2), std::fma(m, -4 * a3, state.average[3][j]));
 }
 
 /// The highest central order, counted from 0, that the kernels must get right; -1 for none.
@@ -94,6 +95,8 @@ class Computation {
   void merge(State<T>& to, const State<T>& from);
   void clear(State<T>& state);
   void finishMatrices();
+  template <class Value>
+  void put(int which, Value value);
   void finishVariables();
 
   T* array(int which) const { return fieldOf(task, which); }
@@ -111,7 +114,7 @@ class Computation {
 
   SSTask& task;
   const Request request;
-  const bool twoPass = request.twoPass && !request.fromSums;  // the means are given
+  const bool twoPass = request.twoPass;  // the means are given
   const Orders keep;
   const std::int64_t p = request.p, n = request.n;
   Observations<T> data{};
@@ -290,7 +293,7 @@ int Computation<T>::load() {
       // The higher orders build on this one, which nobody asked for.
       for (int order = 0; order <= k + 1; ++order)
         if (!request.wants(Mean + order) && !request.wants(Sum + order)) return missing(CentralSum + k);
-      for (std::int64_t j = 0; j < p; ++j) state.central[k][j] = centralFromRaw(state, j)[k] * weight;
+      for (std::int64_t j = 0; j < p; ++j) state.central[k][j] = centralFromRaw(state, k, j) * weight;
     } else {
       std::fill_n(state.central[k], p, T(0));
     }
@@ -306,8 +309,7 @@ void Computation<T>::loadMatrix() {
   const SymmetricMatrix<T> from = matrix(source);
   overTriangle(p, [&](std::int64_t i, std::int64_t j) {
     T product = from.get(i, j);
-    if (source == Correlation && i != j)
-      product *= static_cast<T>(std::sqrt(static_cast<double>(from.get(i, i) * from.get(j, j))));
+    if (source == Correlation && i != j) product *= static_cast<T>(__gakdSqrt(from.get(i, i) * from.get(j, j)));
     state.products[i * p + j] = product;
   });
   if (source != CrossProduct)
@@ -327,64 +329,63 @@ template <class T>
 void Computation<T>::finishMatrices() {
   const State<T>& state = states[0];
   const T* products = state.products;
-  const T weight = state.weight, factor = weight > 0 ? 1 / (weight - state.squares / weight) : T(1);
+  const T weight = state.weight;
   for (int which : {Correlation, Covariance, CrossProduct}) {
     if (!request.wants(which)) continue;
     SymmetricMatrix<T> to = matrix(which);
+    const T factor = which != CrossProduct && weight > 0 ? 1 / (weight - state.squares / weight) : T(1);
     overTriangle(p, [&](std::int64_t i, std::int64_t j) {
       if (i == j || !task.selects(i) || !task.selects(j)) return;
       const T product = products[i * p + j];
       if (which == Correlation)
-        to.set(i, j,
-               static_cast<T>(product / std::sqrt(static_cast<double>(products[i * p + i] * products[j * p + j]))));
+        to.set(i, j, static_cast<T>(product / __gakdSqrt(products[i * p + i] * products[j * p + j])));
       else
-        to.set(i, j, which == CrossProduct ? product : product * factor);
+        to.set(i, j, product * factor);
     });
     // The correlation's diagonal holds the variances.
     for (std::int64_t i = 0; i < p; ++i)
-      if (task.selects(i)) to.set(i, i, which == CrossProduct ? products[i * p + i] : products[i * p + i] * factor);
+      if (task.selects(i)) to.set(i, i, products[i * p + i] * factor);
   }
 }
 
+/// Gives the task value(j) for the selected variables j, where `which` is wanted.
+template <class T>
+template <class Value>
+void Computation<T>::put(int which, Value value) {
+  const bool given = (twoPass && which == Mean) || (request.fromSums && which >= Sum);
+  if (!request.wants(which) || given) return;
+  T* to = array(which);
+  for (std::int64_t j = 0; j < p; ++j)
+    if (task.selects(j)) to[j] = value(j);
+}
+
+/// Computes nothing but what is wanted: callers may trap the division by zero in the variance of one observation.
 template <class T>
 void Computation<T>::finishVariables() {
   const State<T>& state = states[0];
-  const T weight = state.weight, square = weight * weight, inverse = 1 / weight;
-  const T unbiased = 1 / std::fma(weight, weight, -state.squares);
-
-  // The given means and sums stay as they are.
-  T* out[arrayCount] = {};
-  for (int which = 0; which < arrayCount; ++which)
-    if (request.wants(which) && !(request.twoPass && which == Mean) && !(request.fromSums && which >= Sum))
-      out[which] = array(which);
-  std::int64_t j = 0;
-  auto put = [&](int which, T value) {
-    if (out[which] != nullptr) out[which][j] = value;
-  };
-
-  for (; j < p; ++j) {
-    if (!task.selects(j)) continue;
-    for (int k = 0; k < keep.averages; ++k) {
-      put(Mean + k, state.average[k][j]);
-      put(Sum + k, state.average[k][j] * weight);
-    }
-    std::array<T, 3> moment{};
-    if (request.fast) {
-      moment = centralFromRaw(state, j);
-      for (int k = 0; k < 3; ++k) put(CentralSum + k, moment[k] * weight);
-      moment[0] *= square * (1 / (square - state.squares));
-    } else {
-      for (int k = 0; k < keep.centrals; ++k) {
-        put(CentralSum + k, state.central[k][j]);
-        moment[k] = state.central[k][j] * (k == 0 ? weight * unbiased : inverse);
-      }
-    }
-    const auto [variance, third, fourth] = moment;
-    for (int k = 0; k < 3; ++k) put(CentralMoment + k, moment[k]);
-    put(Kurtosis, fourth / (variance * variance) - 3);
-    put(Skewness, static_cast<T>(third / std::sqrt(static_cast<double>(variance * variance * variance))));
-    put(Variation, static_cast<T>(std::sqrt(static_cast<double>(variance)) / state.average[0][j]));
+  const T weight = state.weight, squares = state.squares;
+  for (int k = 0; k < keep.averages; ++k) {
+    put(Mean + k, [&](std::int64_t j) { return state.average[k][j]; });
+    put(Sum + k, [&](std::int64_t j) { return state.average[k][j] * weight; });
   }
+  for (int k = 0; k < 3; ++k) {
+    // Averages of powers by the fast method, sums by the others.
+    auto central = [&](std::int64_t j) { return request.fast ? centralFromRaw(state, k, j) : state.central[k][j]; };
+    put(CentralSum + k, [&](std::int64_t j) { return request.fast ? central(j) * weight : central(j); });
+    if (!request.wants(CentralMoment + k)) continue;
+    T factor = request.fast ? T(1) : 1 / weight;
+    if (k == 0) {
+      const T square = weight * weight;
+      factor = request.fast ? square * (1 / (square - squares)) : weight * (1 / std::fma(weight, weight, -squares));
+    }
+    put(CentralMoment + k, [&](std::int64_t j) { return central(j) * factor; });
+  }
+  // The others come out of central moments that the task has by now.
+  const T *variance = array(CentralMoment), *third = array(CentralMoment + 1), *fourth = array(CentralMoment + 2);
+  put(Kurtosis, [&](std::int64_t j) { return fourth[j] / (variance[j] * variance[j]) - 3; });
+  put(Skewness,
+      [&](std::int64_t j) { return static_cast<T>(third[j] / __gakdSqrt(variance[j] * variance[j] * variance[j])); });
+  put(Variation, [&](std::int64_t j) { return static_cast<T>(__gakdSqrt(variance[j]) / state.average[0][j]); });
 }
 
 template <class T>

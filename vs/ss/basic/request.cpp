@@ -83,12 +83,12 @@ int missing(int array) { return array < arrayCount ? arrays[array].missing : SSS
 
 int readRequest(const SSTask& task, std::uint64_t estimates, std::uint64_t method, bool sumsFirst, Request& request) {
   const int methods = std::popcount(method & (SSMethodFast | SSMethodOnePass | SSMethodTwoPass));
-  const bool sums = (method & SSMethodFromSumsMask) != 0;
+  const bool sums = (method & SSMethodFromSumsMask) != 0, fromSums = sums && (methods == 0 || sumsFirst);
   if (methods > 1 || (methods == 0 && !sums)) return SSStatusBadMethod;
   request = {.arrays = 0,
              .fast = (method & SSMethodFast) != 0,
-             .twoPass = (method & SSMethodTwoPass) != 0,
-             .fromSums = sums && (methods == 0 || sumsFirst),
+             .twoPass = (method & SSMethodTwoPass) != 0 && !fromSums,
+             .fromSums = fromSums,
              .n = task.observationCount ? task.integer(task.observationCount) : 0,
              .p = task.integer(task.dimension)};
 
