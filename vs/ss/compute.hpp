@@ -43,8 +43,13 @@ enum SSMethod : std::uint64_t {
 /// beside the deviation; the one-pass method doesn't; the two-pass method wants the means in the task. A method bit of
 /// SSMethodFromSumsMask takes the sums of the task instead of observations.
 ///
-/// A task with accumulated weights goes on where the last call ended: the arrays of what is asked for then hold the
-/// estimates of the earlier observations.
+/// The task needs the arrays of what is asked for and of what that is made from, and gets the values of both: central
+/// moments come with the mean and the raw moments up to their order, kurtosis, skewness and variation with their
+/// central moments, matrices with the mean. A matrix needs its storage word as well. Other arrays stay as they are. The
+/// status names the first one that is missing.
+///
+/// A task with accumulated weights goes on where the last call ended: the same arrays then hold the estimates of the
+/// earlier observations. The one-pass method goes on with a central sum only beside those of lower orders.
 OZT_EXPORT int _gakdSSBasic(SSTask* task, std::uint64_t estimates, std::uint64_t method,
                             const ThreadingServices* services);
 OZT_EXPORT int _gaksSSBasic(SSTask* task, std::uint64_t estimates, std::uint64_t method,

@@ -39,34 +39,31 @@ constexpr std::uint32_t raw(int order) { return set(order) - 1; }
 constexpr std::uint32_t mean = set(Mean), central2 = set(CentralMoment), central3 = set(CentralMoment + 1),
                         central4 = set(CentralMoment + 2), impossible = set(arrayCount);
 
-// What an estimate needs of the task by one or two passes, by the fast method, and from sums.
+// What an estimate needs of the task: from observations, and from sums.
 constexpr struct {
   std::uint64_t estimate;
-  std::uint32_t passes, fast, sums;
+  std::uint32_t observations, sums;
 } needs[] = {
-    {SSEstimateMean, mean, mean, mean | set(Sum)},
-    {SSEstimateRawMoment2, set(1), set(1), set(1) | set(Sum + 1)},
-    {SSEstimateRawMoment3, set(2), set(2), set(2) | set(Sum + 2)},
-    {SSEstimateRawMoment4, set(3), set(3), set(3) | set(Sum + 3)},
-    {SSEstimateCentralMoment2, raw(2) | central2, raw(2) | central2, central2},
-    {SSEstimateCentralMoment3, raw(3) | central3, raw(3) | central3, central3},
-    {SSEstimateCentralMoment4, raw(4) | central4, raw(4) | central4, central4},
-    {SSEstimateCovariance, mean | set(Covariance), mean | set(Covariance), set(Covariance) | set(CrossProduct)},
-    {SSEstimateCorrelation, mean | set(Correlation), mean | set(Correlation), set(Correlation) | set(CrossProduct)},
-    {SSEstimateKurtosis, raw(4) | central2 | central4 | set(Kurtosis), raw(4) | central2 | central4 | set(Kurtosis),
-     mean | central2 | central4 | set(Kurtosis)},
-    {SSEstimateSkewness, raw(3) | central2 | central3 | set(Skewness), raw(3) | central2 | central3 | set(Skewness),
-     mean | central2 | central3 | set(Skewness)},
-    {SSEstimateVariation, raw(2) | central2 | set(Variation), raw(2) | central2 | set(Variation),
-     mean | central2 | set(Variation)},
-    {SSEstimateSum, set(Sum), set(Sum), impossible},
-    {SSEstimateRawSum2, set(Sum + 1), set(Sum + 1), impossible},
-    {SSEstimateRawSum3, set(Sum + 2), set(Sum + 2), impossible},
-    {SSEstimateRawSum4, set(Sum + 3), set(Sum + 3), impossible},
-    {SSEstimateCentralSum2, mean | set(CentralSum), raw(2) | set(CentralSum), impossible},
-    {SSEstimateCentralSum3, mean | set(CentralSum + 1), raw(3) | set(CentralSum + 1), impossible},
-    {SSEstimateCentralSum4, mean | set(CentralSum + 2), raw(4) | set(CentralSum + 2), impossible},
-    {SSEstimateCrossProduct, mean | set(CrossProduct), mean | set(CrossProduct), impossible},
+    {SSEstimateMean, mean, mean | set(Sum)},
+    {SSEstimateRawMoment2, set(1), set(1) | set(Sum + 1)},
+    {SSEstimateRawMoment3, set(2), set(2) | set(Sum + 2)},
+    {SSEstimateRawMoment4, set(3), set(3) | set(Sum + 3)},
+    {SSEstimateCentralMoment2, raw(2) | central2, central2},
+    {SSEstimateCentralMoment3, raw(3) | central3, central3},
+    {SSEstimateCentralMoment4, raw(4) | central4, central4},
+    {SSEstimateCovariance, mean | set(Covariance), set(Covariance) | set(CrossProduct)},
+    {SSEstimateCorrelation, mean | set(Correlation), set(Correlation) | set(CrossProduct)},
+    {SSEstimateKurtosis, raw(4) | central2 | central4 | set(Kurtosis), mean | central2 | central4 | set(Kurtosis)},
+    {SSEstimateSkewness, raw(3) | central2 | central3 | set(Skewness), mean | central2 | central3 | set(Skewness)},
+    {SSEstimateVariation, raw(2) | central2 | set(Variation), mean | central2 | set(Variation)},
+    {SSEstimateSum, set(Sum), impossible},
+    {SSEstimateRawSum2, set(Sum + 1), impossible},
+    {SSEstimateRawSum3, set(Sum + 2), impossible},
+    {SSEstimateRawSum4, set(Sum + 3), impossible},
+    {SSEstimateCentralSum2, mean | set(CentralSum), impossible},
+    {SSEstimateCentralSum3, mean | set(CentralSum + 1), impossible},
+    {SSEstimateCentralSum4, mean | set(CentralSum + 2), impossible},
+    {SSEstimateCrossProduct, mean | set(CrossProduct), impossible},
 };
 
 int checkObservations(const SSTask& task) {
@@ -93,8 +90,10 @@ int readRequest(const SSTask& task, std::uint64_t estimates, std::uint64_t metho
              .p = task.integer(task.dimension)};
 
   for (const auto& row : needs)
-    if ((estimates & row.estimate) != 0)
-      request.arrays |= request.fast ? row.fast : methods == 1 ? row.passes : row.sums;
+    if ((estimates & row.estimate) != 0) request.arrays |= methods == 1 ? row.observations : row.sums;
+  // The fast method makes its central sums from averages of powers.
+  for (int order = 2; order <= 4 && request.fast; ++order)
+    if (request.wants(CentralSum + order - 2)) request.arrays |= raw(order);
   if (request.twoPass) request.arrays |= mean;  // the centre of everything
   if (request.fromSums) {
     if (!request.fast) request.arrays |= (request.arrays >> CentralMoment & 7) << CentralSum;
