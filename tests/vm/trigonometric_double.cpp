@@ -20,6 +20,17 @@ TEST(TrigonometricDouble, Accuracy) {
     });
 }
 
+TEST(TrigonometricDouble, HugeNeighboursChangeNothing) {
+  for (const char* name : {"dSin", "dCos", "dTan", "dSinCos"})
+    for (const Accuracy accuracy : findOperation(name)->built()) {
+      double alone[] = {0.5, 3e7, 1e9, 1e11}, amidst[] = {0.5, 3e7, 1e9, 1e11, 1e30};
+      double r[9] = {}, s[9] = {};
+      callUnitStride(findOperation(name)->entry(accuracy), 4, {alone, r, s});
+      callUnitStride(findOperation(name)->entry(accuracy), 5, {amidst, r + 4, s + 4});
+      EXPECT_TRUE(std::equal(r, r + 4, r + 4) && std::equal(s, s + 4, s + 4)) << name << accuracyNames[accuracy];
+    }
+}
+
 TEST(TrigonometricDouble, WorkedValues) {
   constexpr std::uint64_t defaultNaN = 0xFFF8000000000000, signalling = 0xFFF0000000012345, quiet = 0xFFF8000000012345;
   expectValues({

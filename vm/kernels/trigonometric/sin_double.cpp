@@ -30,9 +30,14 @@ struct Sin : Unary<double, "vdSin"> {
     if constexpr (A == EP) {
       // Two parts of pi are no longer enough, but three may be.
       constexpr Sin<LA> exact;
-      if (exact.template core<Compare::Quiet>(x, y) == 0) return;
+      V z;
+      const Mask left = exact.template core<Compare::Quiet>(x, y);
+      if (left == 0) return;
+      exact.large(x, z);
+      y = select(left, z, y);
+    } else {
+      y = sineCosine(reduceByTurns<32, true>(x)).sine;
     }
-    y = sineCosine(reduceByTurns<32, true>(x)).sine;
   }
   int special(double x, double& y) const { return withoutLimit(x, y); }
 };

@@ -43,11 +43,17 @@ struct SinCos : TwoResults<double, "vdSinCos"> {
     if constexpr (A == EP) {
       // Two parts of pi are no longer enough, but three may be.
       constexpr SinCos<LA> exact;
-      if (exact.template core<Compare::Quiet>(x, s, c) == 0) return;
+      V sine, cosine;
+      const Mask left = exact.template core<Compare::Quiet>(x, s, c);
+      if (left == 0) return;
+      exact.large(x, sine, cosine);
+      s = select(left, sine, s);
+      c = select(left, cosine, c);
+    } else {
+      const SineCosine<double> y = sineCosine(reduceByTurns<32, true>(x));
+      s = y.sine;
+      c = y.cosine;
     }
-    const SineCosine<double> y = sineCosine(reduceByTurns<32, true>(x));
-    s = y.sine;
-    c = y.cosine;
   }
   int special(double x, double& s, double& c) const {
     withoutLimit(x, s);
