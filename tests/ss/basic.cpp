@@ -119,6 +119,11 @@ TYPED_TEST(BasicStatistics, SumsOfATaskGiveTheSameEstimates) {
   for (int k = 0; k < 12; ++k) std::fill(s.results[k].begin(), s.results[k].end(), T(-1));
   ASSERT_EQ(basic(&task, moments | shapes | matrices, SSMethodFromSumsMask, nullptr, T()), 0);
   this->expectClose(s, reference(s), std::is_same_v<T, double> ? 1e-12 : 1e-5, "from sums");
+  // In double precision the sums count even beside a method, and even for the means, which two passes would be given.
+  if (std::is_same_v<T, float>) return;
+  for (int k = 0; k < 12; ++k) std::fill(s.results[k].begin(), s.results[k].end(), T(-1));
+  ASSERT_EQ(basic(&task, everything, SSMethodFromSumsMask | SSMethodTwoPass, nullptr, T()), 0);
+  this->expectClose(s, reference(s), 1e-12, "from sums beside a method");
 }
 
 // Only what is asked for is written: selected variables, requested arrays, one triangle of a packed matrix.
