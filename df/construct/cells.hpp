@@ -10,8 +10,6 @@
 /// function's values there, and write a piece for each cell, a vector of cells at once.
 namespace df {
 
-inline constexpr std::int64_t runCells = 256;
-
 /// Calls f(i, k) for k cells from cell i on, until `count` are done. k is the number of lanes, but for the last call.
 template <class T, class F>
 [[gnu::always_inline]] inline void inVectors(std::int64_t count, const F& f) {
@@ -69,8 +67,8 @@ vm::Vec<T> reciprocal(vm::Vec<T> h) {
 }
 
 /// Calls build(j, values) for the functions from `first` to before `last`: `values` are function j's at `nodes` nodes
-/// from `node` on, at most runCells + 1 of them, side by side.
-template <class T, class Build>
+/// from `node` on, at most longestRun + 1 of them, side by side.
+template <std::int64_t longestRun, class T, class Build>
 void forFunctions(const ValueView<T>& y, std::int64_t first, std::int64_t last, std::int64_t node, std::int64_t nodes,
                   const Build& build) {
   if (!y.columns || y.functions == 1) {
@@ -78,13 +76,11 @@ void forFunctions(const ValueView<T>& y, std::int64_t first, std::int64_t last, 
     return;
   }
   constexpr std::int64_t lanes = vm::Vec<T>::count, together = 4;
-  T copies[together][runCells + lanes];
+  T copies[together][longestRun + lanes];
   const T* const rows = y.arrays[0] + node * y.functions;
   if (y.functions < together) {
-    const std::int64_t whole = nodes / lanes * lanes;
     for (std::int64_t j = first; j < last; ++j) {
-      vm::collect(rows + j, y.functions, static_cast<int>(whole), copies[0]);
-      for (std::int64_t i = whole; i < nodes; ++i) copies[0][i] = rows[i * y.functions + j];
+      for (std::int64_t i = 0; i < nodes; ++i) copies[0][i] = rows[i * y.functions + j];
       build(j, copies[0]);
     }
     return;

@@ -11,6 +11,7 @@ template <class T>
 struct DefaultCubicSpline {
   using Vec = vm::Vec<T>;
   static constexpr T half = T{1} / 2, third = T{1} / 3, sixth = T{1} / 6;
+  static constexpr int64_t runCells = 256;  // what is kept of them for all functions stays in the first cache
 
   /// An end cell: its width, one over it, and the second derivative at its inner node.
   struct EndCell {
@@ -42,8 +43,7 @@ struct DefaultCubicSpline {
 
   void build() const {
     const int64_t lastCell = grid.nx - 2;
-    for (int64_t cell = 1; cell < lastCell; cell += df::runCells)
-      buildInner(cell, std::min(df::runCells, lastCell - cell));
+    for (int64_t cell = 1; cell < lastCell; cell += runCells) buildInner(cell, std::min(runCells, lastCell - cell));
     for (int64_t j = 0; j < y.functions; ++j) {
       buildFirst(pieces[j], y[j][0], y[j][1]);
       buildLast(pieces[j] + 4 * lastCell, y[j][lastCell], y[j][lastCell + 1]);
@@ -52,7 +52,7 @@ struct DefaultCubicSpline {
 
   void buildInner(int64_t cell, int64_t count) const {
     // Only the value and the slope differ from function to function.
-    T width[df::runCells], inverse[df::runCells], bend[df::runCells], c2[df::runCells], c3[df::runCells];
+    T width[runCells], inverse[runCells], bend[runCells], c2[runCells], c3[runCells];
     df::inVectors<T>(count, [&](int64_t i, int k) {
       const T *const node = grid.x + cell + i, *const derivative = second + cell - 1 + i;
       const Vec h = grid.uniform ? Vec(grid.h) : df::loadCells(node + 1, k) - df::loadCells(node, k), r = Vec(1) / h;
@@ -63,7 +63,7 @@ struct DefaultCubicSpline {
       vm::store(c2 + i, Vec(half) * left);
       vm::store(c3 + i, (right - left) * Vec(sixth) * r);
     });
-    df::forFunctions(y, 0, y.functions, cell, count + 1, [&](int64_t j, const T* values) {
+    df::forFunctions<runCells>(y, 0, y.functions, cell, count + 1, [&](int64_t j, const T* values) {
       T* const to = pieces[j] + 4 * cell;
       df::inVectors<T>(count, [&](int64_t i, int k) {
         const Vec left = df::loadCells(values + i, k), rise = df::loadCells(values + i + 1, k) - left;

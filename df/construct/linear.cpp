@@ -47,15 +47,10 @@ struct LinearSpline {
   }
 
   /// A task's cells and functions, from the given ones on.
-  void build(int64_t cell, int64_t function) const {
-    const int64_t end = std::min(cell + taskCells, cells);
-    for (; cell < end; cell += df::runCells)
-      buildRun(cell, std::min(df::runCells, end - cell), function, std::min(function + taskFunctions, y.functions));
-  }
-
-  void buildRun(int64_t cell, int64_t count, int64_t first, int64_t last) const {
-    T inverseWidths[df::runCells];  // the first function's turn finds them
-    df::forFunctions(y, first, last, cell, count + 1, [&](int64_t j, const T* values) {
+  void build(int64_t cell, int64_t first) const {
+    const int64_t count = std::min(taskCells, cells - cell), last = std::min(first + taskFunctions, y.functions);
+    T inverseWidths[taskCells];  // the first function's turn finds them
+    df::forFunctions<taskCells>(y, first, last, cell, count + 1, [&](int64_t j, const T* values) {
       const auto inverseWidth = [&](int64_t i, int k) {
         if (uniform) return vm::Vec<T>(inverseStep);
         if (j > first) return vm::load(inverseWidths + i);
