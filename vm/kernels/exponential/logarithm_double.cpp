@@ -2,8 +2,8 @@
 // r = mc - 1 is exact and small; log x = e log 2 - log c + log(1 + r). HA carries all three in two parts.
 //
 // Worst errors found (EP: of the result):
-//   ln      HA 0.597 ulp at 0x1.e216cda496945p-1, LA 3.27 at 0x1.040686db57e89p+0, EP 2^-30.8
-//   log10   HA 0.602 ulp at 0x1.f0ccb2967d951p-1, LA 1.95 at 0x1.f0308822b3d2bp-1, EP 2^-31.6
+//   ln      HA 0.617 ulp at 0x1.e1e372d6c0c7ep-1, LA 3.27 at 0x1.040686db57e89p+0, EP 2^-30.8
+//   log10   HA 0.604 ulp at 0x1.0127357077693p+0, LA 1.95 at 0x1.f0308822b3d2bp-1, EP 2^-31.6
 #include "logarithm.inc"
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/logarithm.hpp"
