@@ -1,6 +1,7 @@
 // The congruential generators: what seeds make of them, and how their numbers round.
 #include <gtest/gtest.h>
 
+#include <cfenv>
 #include <cmath>
 
 #include "tests/rng/support/streams.hpp"
@@ -32,7 +33,8 @@ TEST(Congruential, TakesItsStateFromTheSeeds) {
   };
   for (const auto& c : cases)
     for (const Words& seeds : c.seeds) {
-      const std::uint32_t* words = state<std::uint32_t>(newStream(c.identifier, seeds));
+      const StreamPtr s = newStream(c.identifier, seeds);
+      const std::uint32_t* words = state<std::uint32_t>(s);
       EXPECT_EQ(Words(words, words + c.state.size()), c.state) << std::hex << c.identifier;
     }
 }
@@ -75,6 +77,18 @@ TYPED_TEST(CongruentialNumbers, RoundAsTheyAlwaysHave) {
   expectNumbers<T>(rng::id::WH, a, b, 999, [=](const std::uint32_t* x) {
     return result(std::fma(x[1], r[1], x[0] * r[0]) + std::fma(x[3], r[3], x[2] * r[2]));
   });
+}
+
+TYPED_TEST(CongruentialNumbers, RoundToNearestWhateverTheCallersDirection) {
+  // The bounds are such that their scale needs no rounding.
+  for (const int identifier : {rng::id::MCG31M1, rng::id::MCG59, rng::id::WH}) {
+    const StreamPtr s = newStream(identifier, {99}), t = newStream(identifier, {99});
+    const auto expected = numbers<TypeParam>(s, 999, 0.5, 1);
+    std::fesetround(FE_UPWARD);
+    const auto got = numbers<TypeParam>(t, 999, 0.5, 1);
+    std::fesetround(FE_TONEAREST);
+    EXPECT_EQ(got, expected) << std::hex << identifier;
+  }
 }
 
 TEST(Congruential, SinglesOfMCG59RoundTwice) {

@@ -64,7 +64,8 @@ struct Fractions {
     if constexpr (sizeof(T) == sizeof(double))
       _mm512_mask_storeu_pd(r + i, lanesOf(i, n), y.v);
     else
-      _mm256_mask_storeu_ps(r + i, lanesOf(i, n), _mm512_cvtpd_ps(y.v));
+      _mm256_mask_storeu_ps(r + i, lanesOf(i, n),
+                            few ? _mm512_cvtpd_ps(y.v) : _mm512_cvt_roundpd_ps(y.v, vm::nearestEven));
   }
 };
 
