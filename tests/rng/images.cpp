@@ -84,9 +84,11 @@ TEST(Images, ShareTablesButNotWhatStreamsWriteTo) {
   ASSERT_EQ(__gakFindGlobRODataTableEntry(&block, a->chunks->key), 0);
   EXPECT_EQ(block->references, 2u);
   EXPECT_EQ(a->chunks->data, b->chunks->data);
-  const Image pair = handmade(2, ChunkGaussianSingle, 78, std::vector<char>(8));
-  StreamPtr c = loadFromMemory(pair, 0), d = loadFromMemory(pair, 0);
-  EXPECT_NE(c->chunks->data, d->chunks->data);
+  for (const ChunkId id : {ChunkGaussianSingle, ChunkHypergeometric}) {
+    const Image own = handmade(2, id, 78, std::vector<char>(8));
+    StreamPtr c = loadFromMemory(own, 0), d = loadFromMemory(own, 0);
+    EXPECT_NE(c->chunks->data, d->chunks->data);
+  }
 }
 
 TEST(Images, ReportWhatTheFileSystemSays) {
