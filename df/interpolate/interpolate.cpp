@@ -223,21 +223,22 @@ int interpolate(const DFTask1D<T>& task, int64_t type, int64_t pointCount, const
                 int64_t orderCount, const void* orderFlags, const T* searchHint, T* results, int64_t resultHint,
                 void* cells, const UserFunction<T> (&userFunctions)[3], DFSearchCallBack<T> searchCb,
                 void* searchCbParams, const ThreadingServices* threading) {
+  const bool cellsGiven = type == cellsAreGiven && cells != nullptr;
+  const bool cellsWanted = (type & cellsAreWanted) != 0 && cells != nullptr;
   DFSplineKind kind;
   DFSearchMethod method = DFSearchMethod::CellsGiven;
   DfStatus status = df::chooseKind(task, std::ranges::all_of(userFunctions, &UserFunction<T>::call), kind);
-  if (status == DfStatusOk && type != cellsAreGiven)
+  if (status == DfStatusOk && !cellsGiven)
     status = df::chooseSearch(task, pointHint, searchHint, searchCb != nullptr, method);
   if (status != DfStatusOk) return status;
 
-  const bool wide = task.head.wideIntegers(), cellsWanted = (type & cellsAreWanted) != 0;
-  const bool callersCells = type == cellsAreGiven || cellsWanted;
+  const bool wide = task.head.wideIntegers();
   const df::Orders orders(orderCount, orderFlags, wide);
   const df::Grid<T> grid(pointCount, points, pointHint);
   if (pointCount == 1 && !grid.uniform && !cellsWanted && kind <= DFSplineKind::Cubic && orderCount <= 4 &&
       task.ny <= 1 && searchCb == nullptr) {
-    const int64_t cell = callersCells ? df::integerAt(cells, wide, 0) : 0;
-    return df::interpolatePoint(task, points[0], callersCells ? &cell : nullptr, orders, userFunctions, results);
+    const int64_t cell = cellsGiven ? df::integerAt(cells, wide, 0) : 0;
+    return df::interpolatePoint(task, points[0], cellsGiven ? &cell : nullptr, orders, userFunctions, results);
   }
 
   Request<T> request = {.task = task,
@@ -249,7 +250,7 @@ int interpolate(const DFTask1D<T>& task, int64_t type, int64_t pointCount, const
                         .searchCb = searchCb,
                         .searchCbParams = searchCbParams,
                         .searchHint = searchHint,
-                        .cells = callersCells ? cells : nullptr,
+                        .cells = cellsGiven || cellsWanted ? cells : nullptr,
                         .results = results};
   status = df::Layout::choose(resultHint, request.functions, pointCount, orders.wanted, request.layout);
   if (status != DfStatusOk) return status;
@@ -259,7 +260,7 @@ int interpolate(const DFTask1D<T>& task, int64_t type, int64_t pointCount, const
            : orders.first[0] == 0 ? DfStatusLookupValueNotRequested
                                   : DfStatusOk;
   }
-  const bool wideCells = callersCells ? wide : task.nx >= std::numeric_limits<std::int32_t>::max();
+  const bool wideCells = request.cells != nullptr ? wide : task.nx >= std::numeric_limits<std::int32_t>::max();
   return wideCells ? interpolateBlocks<int64_t>(request, threading)
                    : interpolateBlocks<std::int32_t>(request, threading);
 }
