@@ -37,7 +37,7 @@
           template <class T> int numbers(T* r, int n, T a, T b);     // any n
 
       and its words() may take a pointer to another type of output. Without words(), numbers() gives the raw outputs
-   too, for a T of std::uint32_t.
+      too, for a T of std::uint32_t.
 
       restore() is called when a stream has been loaded from an image, chunks and all. Nothing in an image can be
       trusted: it refuses with RngStatusBadFileFormat any field that later serves as an index, a count or a size and is

@@ -141,10 +141,8 @@ int load(Stream** out, Source in) {
   int status = readHeader(in, header);
   if (status < 0) return status;
 
-  int row, member;
-  const GeneratorProperties* table = __gakGetBrngBaseOffset(header.generator, &row, &member);
   Stream* stream = nullptr;
-  status = __gakAllocateStream(&stream, table, header.generator, row, member);
+  status = rng::allocateStream(&stream, header.generator);
   if (status < 0) return status;
   if (!in.read(stream + 1, header.stateBytes)) status = RngStatusFileRead;
   for (int i = 0; status == RngStatusOk && i < header.chunks; ++i) status = readChunk(in, header.version, stream);

@@ -69,9 +69,7 @@ OZT_EXPORT int __gakDeleteStream(Stream** stream) {
 }
 
 OZT_EXPORT int __gakCopyStream(Stream** out, const Stream* source) {
-  int row, member;
-  const GeneratorProperties* table = __gakGetBrngBaseOffset(source->generator, &row, &member);
-  const int status = __gakAllocateStream(out, table, source->generator, row, member);
+  const int status = rng::allocateStream(out, source->generator);
   if (status < 0) return status;
   copyState(*out, source);
   return __gakCopyChunks(*out, source);

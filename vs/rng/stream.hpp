@@ -150,6 +150,13 @@ inline int memberOf(const Stream& stream) {
   return member;
 }
 
+/// __gakAllocateStream for an identifier that is yet to be decoded.
+inline int allocateStream(Stream** out, std::uint32_t identifier) {
+  int row, member;
+  const GeneratorProperties* table = __gakGetBrngBaseOffset(static_cast<int>(identifier), &row, &member);
+  return __gakAllocateStream(out, table, static_cast<int>(identifier), row, member);
+}
+
 /// Called when a stream has been loaded from an image: lets its generator check the state and rebuild what it must.
 int restoreState(Stream* stream, bool fromFile);
 

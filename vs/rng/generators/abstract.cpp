@@ -114,12 +114,10 @@ int create(Stream** out, int identifier, int n, T* buffer, RefillBuffer<T> refil
   if constexpr (sizeof...(bounds) == 2)
     if (std::greater_equal{}(bounds...)) return StatusBadArgument;
   if (refill == nullptr) return StatusBadArgument;
-  int row, member;
-  const GeneratorProperties* table = __gakGetBrngBaseOffset(identifier, &row, &member);
-  const int status = __gakAllocateStream(out, table, identifier, row, member);
+  const int status = allocateStream(out, identifier);
   if (status < 0) return status;
   const Source<T> source{&n, buffer, &bounds..., refill};
-  return table[row].init_stream(InitSeed, *out, sizeof source / sizeof(std::uint32_t), &source);
+  return propertiesOf(**out).init_stream(InitSeed, *out, sizeof source / sizeof(std::uint32_t), &source);
 }
 
 }  // namespace

@@ -10,9 +10,6 @@ namespace {
 
 constexpr std::uint32_t dimensions = 318;
 
-// Bit k of a polynomial is the coefficient of x^k.
-constexpr int degree(std::uint32_t polynomial) { return std::bit_width(polynomial) - 1; }
-
 // Terms from x^32 on are lost.
 constexpr std::uint32_t product(std::uint32_t p, std::uint32_t q) {
   std::uint32_t sum = 0;

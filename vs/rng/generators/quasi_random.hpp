@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <limits>
 #include <optional>
 
@@ -13,6 +14,9 @@ namespace rng {
 
 /// Direction numbers V[0] to V[31] of one dimension.
 using Directions = std::array<std::uint32_t, 32>;
+
+/// Of a polynomial over GF(2), of which bit k is the coefficient of x^k.
+constexpr int degree(std::uint32_t polynomial) { return std::bit_width(polynomial) - 1; }
 
 /// Streams of a digital sequence's components, point after point, from point 1 on. Generators differ in their direction
 /// numbers and in how many dimensions find room in the state; a caller's larger tables lie in chunks. A generator has

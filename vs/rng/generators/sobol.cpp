@@ -1,7 +1,5 @@
 // Sobol's sequence: the direction numbers of a dimension follow from a primitive polynomial over GF(2) and a few
 // initial values (Bratley and Fox, Algorithm 659: Implementing Sobol's quasirandom sequence generator).
-#include <bit>
-
 #include "vs/rng/generators/quasi_random.hpp"
 
 namespace rng {
@@ -52,8 +50,6 @@ constexpr Dimension dimensions[] = {
     {0x171, {1, 1, 3, 7, 31, 15, 45, 23}},
     {0x12B, {1, 3, 3, 9, 9, 25, 107, 39}},
 };
-
-constexpr int degree(std::uint32_t polynomial) { return std::bit_width(polynomial) - 1; }
 
 // Direction number i is the fraction m[i] / 2^(i + 1), where m[i] is odd.
 Directions fractions(Directions m) {
