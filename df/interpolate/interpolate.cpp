@@ -110,10 +110,17 @@ class Worker {
       std::fill_n(results + j * rows * orders.wanted, count * orders.wanted, T{0});
 
     Cell* const callers = request_.cells == nullptr ? nullptr : static_cast<Cell*>(request_.cells) + first;
-    const int status = request_.anyUserFunction ? byRegion(t, count, callers, results, rows)
-                                                : byFunction(t, count, callers, results, rows);
+    const int status =
+        needsUser(t, count) ? byRegion(t, count, callers, results, rows) : byFunction(t, count, callers, results, rows);
     if (status >= 0 && !layout.asEvaluated) place(first, count);
     return status;
+  }
+
+  /// Most blocks lie inside, where most callers have no function of their own.
+  bool needsUser(const T* t, int64_t count) const {
+    const auto outside = [this](T point) { return regionOf(request_.nodes, point) != Inside; };
+    return request_.anyUserFunction &&
+           (request_.userFunctions[Inside].call != nullptr || std::any_of(t, t + count, outside));
   }
 
   int byFunction(const T* t, int64_t count, Cell* callers, T* results, int64_t rows) {
