@@ -286,6 +286,48 @@ void registerConstructions() {
     }
 }
 
+/// One evaluator on points whose cells are known, in the blocks of an interpolation.
+template <class T>
+void evaluate(benchmark::State& state, DFSplineKind kind, Order order, std::vector<int64_t> orders) {
+  constexpr int64_t block = 64;
+  const Data<T> data(order);
+  std::vector<std::int32_t> cells(pointCount);
+  for (int64_t i = 0; i < pointCount; ++i)
+    cells[i] = std::upper_bound(data.x.begin(), data.x.end(), data.points[i]) - data.x.begin();
+  const std::vector<T> coefficients(4 * nodeCount, 1);
+  const T* const rows[] = {coefficients.data()};
+  const int64_t width = std::count(orders.begin(), orders.end(), 1);
+  std::vector<T> results(width * pointCount);
+  const auto evaluator = df::Kernels<T, std::int32_t>::evaluate[static_cast<int>(kind)];
+  for (auto _ : state)
+    for (int64_t i = 0; i < pointCount; i += block)
+      evaluator(nodeCount, data.x.data(), 0, nullptr, 0, 0, 0, block, std::min(block, pointCount - i), &data.points[i],
+                rows, 1, 0, 0, 4, rows, &cells[i], 0, nullptr, &results[width * i], 0, 0, nullptr, width, orders.data(),
+                nullptr, nullptr, 0);
+  countPoints(state);
+}
+template <class T>
+void registerEvaluators(const std::string& precision) {
+  const struct {
+    const char* name;
+    std::vector<int64_t> orders;
+  } requests[] = {{"value", {1, 0, 0, 0}}, {"valueAndSlope", {1, 1, 0, 0}}, {"all", {1, 1, 1, 1}}};
+  const struct {
+    const char* name;
+    DFSplineKind kind;
+  } kinds[] = {{"linear", DFSplineKind::Linear},      {"quadratic", DFSplineKind::Quadratic},
+               {"cubic", DFSplineKind::Cubic},        {"subbotin", DFSplineKind::QuadSubb},
+               {"arbitrary", DFSplineKind::Arbitr},   {"stepLeft", DFSplineKind::StepLeft},
+               {"stepRight", DFSplineKind::StepRight}};
+  for (const auto& [kindName, kind] : kinds)
+    for (const auto& [requestName, orders] : requests)
+      for (const auto& [orderName, order] : {std::pair{"random", Order::Random}, {"sorted", Order::Sorted}})
+        benchmark::RegisterBenchmark(
+            ("evaluate/" + precision + "/" + kindName + "/" + requestName + "/" + orderName).c_str(), evaluate<T>, kind,
+            order, orders)
+            ->Unit(benchmark::kMillisecond);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -294,5 +336,7 @@ int main(int argc, char** argv) {
   registerSearches<float>("single");
   registerInterpolations();
   registerConstructions();
+  registerEvaluators<double>("double");
+  registerEvaluators<float>("single");
   benchmark::RunSpecifiedBenchmarks();
 }

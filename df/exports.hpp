@@ -58,7 +58,7 @@ using DFSearchKernel = int(std::int64_t nx, const T* nodes, std::int64_t pointCo
                            std::int64_t cellMode, DFSearchCallBack<T> searchCb, void* searchCbParams, int* cbSide,
                            std::int32_t* cbFlags, T methodParam);
 
-/// Evaluates a block of at most 8192 points whose cells are known.
+/// Evaluates a block of points whose cells are known.
 ///
 /// Plain forms: function `functionIndex` only. `nodes` is the partition, `cells` holds cells; result d of point k goes
 /// to results[k * resultsPerPoint + d]. Call-back forms: every function. `nodes` and `cells` hold the left end and the

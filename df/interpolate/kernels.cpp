@@ -11,23 +11,22 @@ using std::int64_t;
                       int64_t derivOrderCount, const void* derivOrderFlags, int64_t resultsPerPoint,                \
                       const int64_t* orderFlags, DFInterpolationCallBack<T> callBack, void* callBackParams, T h) {  \
     const bool piecesGiven = withCallBack && DFSplineKind::Kind != DFSplineKind::LookUp;                            \
-    return df::evaluate<df::Kind, T, Cell>({                                                                        \
+    return df::evaluate<df::Kind, T>({                                                                              \
         .pointCount = pointCount,                                                                                   \
         .points = points,                                                                                           \
-        .cells = cells,                                                                                             \
+        .cells = {cells, sizeof(Cell) == sizeof(int64_t)},                                                          \
         .leftEnds = piecesGiven ? nodes : nullptr,                                                                  \
         .grid = {nx, nodes, xHint, h},                                                                              \
         .ic = ic,                                                                                                   \
         .icType = icType,                                                                                           \
         .firstFunction = withCallBack ? 0 : functionIndex,                                                          \
-        .endFunction = withCallBack ? ny : functionIndex + 1,                                                       \
+        .functions = withCallBack ? ny : 1,                                                                         \
         .values = {yPtrs, yHint, ny},                                                                               \
         .coefficients = coeffPtrs,                                                                                  \
         .order = order,                                                                                             \
         .orderFlags = orderFlags,                                                                                   \
-        .derivOrderCount = derivOrderCount,                                                                         \
-        .derivOrderFlags = derivOrderFlags,                                                                         \
-        .wideFlags = (cellMode & DFCellModeWide) != 0,                                                              \
+        .flagCount = derivOrderCount,                                                                               \
+        .flags = {derivOrderFlags, (cellMode & DFCellModeWide) != 0},                                               \
         .results = results,                                                                                         \
         .resultsPerPoint = resultsPerPoint,                                                                         \
         .rowsPerFunction = rowsPerFunction,                                                                         \

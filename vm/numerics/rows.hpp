@@ -11,36 +11,70 @@ struct Columns {
   Vec<T> a, b, c, d;
 };
 
-/// The rows begin at row(lane).
+namespace detail {
+/// Exchanges rows and columns of each block of four by four numbers, one below the other in quarters or halves of the
+/// registers: the first register has the rows 0 and 4, or 0, 4, 8 and 12, and so on.
+[[gnu::always_inline]] inline Columns<float> transpose(const Columns<float>& x) {
+  const __m512d ab01 = _mm512_castps_pd(_mm512_unpacklo_ps(x.a.v, x.b.v)),
+                cd01 = _mm512_castps_pd(_mm512_unpackhi_ps(x.a.v, x.b.v));
+  const __m512d ab23 = _mm512_castps_pd(_mm512_unpacklo_ps(x.c.v, x.d.v)),
+                cd23 = _mm512_castps_pd(_mm512_unpackhi_ps(x.c.v, x.d.v));
+  return {_mm512_castpd_ps(_mm512_unpacklo_pd(ab01, ab23)), _mm512_castpd_ps(_mm512_unpackhi_pd(ab01, ab23)),
+          _mm512_castpd_ps(_mm512_unpacklo_pd(cd01, cd23)), _mm512_castpd_ps(_mm512_unpackhi_pd(cd01, cd23))};
+}
+[[gnu::always_inline]] inline Columns<double> transpose(const Columns<double>& x) {
+  const __m512d ac01 = _mm512_unpacklo_pd(x.a.v, x.b.v), bd01 = _mm512_unpackhi_pd(x.a.v, x.b.v);
+  const __m512d ac23 = _mm512_unpacklo_pd(x.c.v, x.d.v), bd23 = _mm512_unpackhi_pd(x.c.v, x.d.v);
+  const __m512i first = _mm512_setr_epi64(0, 1, 8, 9, 4, 5, 12, 13),
+                second = _mm512_setr_epi64(2, 3, 10, 11, 6, 7, 14, 15);
+  return {_mm512_permutex2var_pd(ac01, first, ac23), _mm512_permutex2var_pd(bd01, first, bd23),
+          _mm512_permutex2var_pd(ac01, second, ac23), _mm512_permutex2var_pd(bd01, second, bd23)};
+}
+}  // namespace detail
+
+/// The rows begin at row(lane). Of shorter ones than four numbers nothing more is read, and the last columns are 0.
 template <class T, class Row>
-[[gnu::always_inline]] inline Columns<T> columns(Row row) {
+[[gnu::always_inline]] inline Columns<T> columns(Row row, int length = 4) {
   if constexpr (Vec<T>::count == 16) {
-    // Lanes i, i + 4, i + 8 and i + 12 side by side, since the transposition works within quarters of a register.
+    const auto load = [&](int i) {
+      return length == 4 ? _mm_loadu_ps(row(i)) : _mm_maskz_loadu_ps(_bzhi_u32(15, length), row(i));
+    };
     const auto quarters = [&](int i) {
-      __m512 x = _mm512_castps128_ps512(_mm_loadu_ps(row(i)));
-      x = _mm512_insertf32x4(x, _mm_loadu_ps(row(i + 4)), 1);
-      x = _mm512_insertf32x4(x, _mm_loadu_ps(row(i + 8)), 2);
-      return _mm512_insertf32x4(x, _mm_loadu_ps(row(i + 12)), 3);
+      __m512 x = _mm512_castps128_ps512(load(i));
+      x = _mm512_insertf32x4(x, load(i + 4), 1);
+      x = _mm512_insertf32x4(x, load(i + 8), 2);
+      return _mm512_insertf32x4(x, load(i + 12), 3);
     };
-    const __m512 r0 = quarters(0), r1 = quarters(1), r2 = quarters(2), r3 = quarters(3);
-    const __m512d ab01 = _mm512_castps_pd(_mm512_unpacklo_ps(r0, r1)),
-                  cd01 = _mm512_castps_pd(_mm512_unpackhi_ps(r0, r1));
-    const __m512d ab23 = _mm512_castps_pd(_mm512_unpacklo_ps(r2, r3)),
-                  cd23 = _mm512_castps_pd(_mm512_unpackhi_ps(r2, r3));
-    return {_mm512_castpd_ps(_mm512_unpacklo_pd(ab01, ab23)), _mm512_castpd_ps(_mm512_unpackhi_pd(ab01, ab23)),
-            _mm512_castpd_ps(_mm512_unpacklo_pd(cd01, cd23)), _mm512_castpd_ps(_mm512_unpackhi_pd(cd01, cd23))};
+    return detail::transpose(Columns<float>{quarters(0), quarters(1), quarters(2), quarters(3)});
   } else {
-    const auto halves = [&](int i) {
-      return _mm512_insertf64x4(_mm512_castpd256_pd512(_mm256_loadu_pd(row(i))), _mm256_loadu_pd(row(i + 4)), 1);
+    const auto load = [&](int i) {
+      return length == 4 ? _mm256_loadu_pd(row(i)) : _mm256_maskz_loadu_pd(_bzhi_u32(15, length), row(i));
     };
-    const __m512d r0 = halves(0), r1 = halves(1), r2 = halves(2), r3 = halves(3);
-    const __m512d ac01 = _mm512_unpacklo_pd(r0, r1), bd01 = _mm512_unpackhi_pd(r0, r1);
-    const __m512d ac23 = _mm512_unpacklo_pd(r2, r3), bd23 = _mm512_unpackhi_pd(r2, r3);
-    const __m512i first = _mm512_setr_epi64(0, 1, 8, 9, 4, 5, 12, 13),
-                  second = _mm512_setr_epi64(2, 3, 10, 11, 6, 7, 14, 15);
-    return {_mm512_permutex2var_pd(ac01, first, ac23), _mm512_permutex2var_pd(bd01, first, bd23),
-            _mm512_permutex2var_pd(ac01, second, ac23), _mm512_permutex2var_pd(bd01, second, bd23)};
+    const auto halves = [&](int i) { return _mm512_insertf64x4(_mm512_castpd256_pd512(load(i)), load(i + 4), 1); };
+    return detail::transpose(Columns<double>{halves(0), halves(1), halves(2), halves(3)});
   }
+}
+
+/// Writes the first `length` numbers of the rows of `n` lanes to where row(lane) says.
+template <class T, class Row>
+[[gnu::always_inline]] inline void storeRows(const Columns<T>& x, int n, Row row, int length = 4) {
+  const auto [r0, r1, r2, r3] = detail::transpose(x);
+  const auto mask = static_cast<__mmask8>(_bzhi_u32(15, length));
+  const auto store = [&](int i, Vec<T> r) {
+    if constexpr (Vec<T>::count == 16) {
+      if (i < n) _mm_mask_storeu_ps(row(i), mask, _mm512_castps512_ps128(r.v));
+      if (i + 4 < n) _mm_mask_storeu_ps(row(i + 4), mask, _mm512_extractf32x4_ps(r.v, 1));
+      if (i + 8 < n) _mm_mask_storeu_ps(row(i + 8), mask, _mm512_extractf32x4_ps(r.v, 2));
+      if (i + 12 < n) _mm_mask_storeu_ps(row(i + 12), mask, _mm512_extractf32x4_ps(r.v, 3));
+    } else {
+      if (i < n) _mm256_mask_storeu_pd(row(i), mask, _mm512_castpd512_pd256(r.v));
+      if (i + 4 < n) _mm256_mask_storeu_pd(row(i + 4), mask, _mm512_extractf64x4_pd(r.v, 1));
+    }
+  };
+  store(0, r0);
+  store(1, r1);
+  store(2, r2);
+  store(3, r3);
 }
 
 /// The columns of the rows of a table that the lanes name: `auto [a, b, c, d] = rows(table, index)`. Whole rows loaded
