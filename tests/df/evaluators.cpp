@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "tests/df/support.hpp"
+#include "tests/support/guarded_array.hpp"
 
 using std::int32_t, std::int64_t;
 using testing::Each;
@@ -49,13 +50,15 @@ struct Call {
     for (const auto& row : functions) arrays.push_back(row.data());
     const int64_t count = points.size(), ny = yHint == DfHintColumns ? 3 : functions.size();
     const int64_t rowsPerFunction = rows.empty() ? count : *std::max_element(rows.begin(), rows.end()) + 1;
-    results.assign((callBackForm ? ny : 1) * rowsPerFunction * width(), -1);
+    GuardedArray<T> to((callBackForm ? ny : 1) * rowsPerFunction * width(), T{-1});
     using Kernels = df::Kernels<T, Cell>;
-    return (callBackForm ? Kernels::evaluateWithCallBack : Kernels::evaluate)[static_cast<int>(kind)](
+    const int status = (callBackForm ? Kernels::evaluateWithCallBack : Kernels::evaluate)[static_cast<int>(kind)](
         nx != 0 ? nx : x.size(), x.data(), step != 0 ? df::uniformBit : 0, ic.empty() ? nullptr : ic.data(), icType, 0,
         rowsPerFunction, count, count, points.data(), arrays.data(), ny, function, yHint, order, arrays.data(),
-        typed.data(), sizeof(Cell) == 8 ? DFCellModeWide : 0, rows.empty() ? nullptr : rows.data(), results.data(), 0,
+        typed.data(), sizeof(Cell) == 8 ? DFCellModeWide : 0, rows.empty() ? nullptr : rows.data(), to.data(), 0,
         orders.size(), flags.data(), width(), orders.data(), callBack, callBackParams, step);
+    results.assign(to.begin(), to.end());
+    return status;
   }
 };
 

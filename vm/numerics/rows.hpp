@@ -60,15 +60,24 @@ template <class T, class Row>
 [[gnu::always_inline]] inline void storeRows(const Columns<T>& x, int n, Row row, int length = 4) {
   const auto [r0, r1, r2, r3] = detail::transpose(x);
   const auto mask = static_cast<__mmask8>(_bzhi_u32(15, length));
+  const auto storeRow = [&](int i, auto numbers) __attribute__((always_inline)) {
+    if (i >= n) return;
+    // GCC would join the masked store with the extraction before it, and that instruction touches all four numbers.
+    asm("" : "+v"(numbers));
+    if constexpr (Vec<T>::count == 16)
+      _mm_mask_storeu_ps(row(i), mask, numbers);
+    else
+      _mm256_mask_storeu_pd(row(i), mask, numbers);
+  };
   const auto store = [&](int i, Vec<T> r) {
     if constexpr (Vec<T>::count == 16) {
-      if (i < n) _mm_mask_storeu_ps(row(i), mask, _mm512_castps512_ps128(r.v));
-      if (i + 4 < n) _mm_mask_storeu_ps(row(i + 4), mask, _mm512_extractf32x4_ps(r.v, 1));
-      if (i + 8 < n) _mm_mask_storeu_ps(row(i + 8), mask, _mm512_extractf32x4_ps(r.v, 2));
-      if (i + 12 < n) _mm_mask_storeu_ps(row(i + 12), mask, _mm512_extractf32x4_ps(r.v, 3));
+      storeRow(i, _mm512_castps512_ps128(r.v));
+      storeRow(i + 4, _mm512_extractf32x4_ps(r.v, 1));
+      storeRow(i + 8, _mm512_extractf32x4_ps(r.v, 2));
+      storeRow(i + 12, _mm512_extractf32x4_ps(r.v, 3));
     } else {
-      if (i < n) _mm256_mask_storeu_pd(row(i), mask, _mm512_castpd512_pd256(r.v));
-      if (i + 4 < n) _mm256_mask_storeu_pd(row(i + 4), mask, _mm512_extractf64x4_pd(r.v, 1));
+      storeRow(i, _mm512_castpd512_pd256(r.v));
+      storeRow(i + 4, _mm512_extractf64x4_pd(r.v, 1));
     }
   };
   store(0, r0);
