@@ -225,51 +225,55 @@ int interpolateBlocks(const Request<T>& request, const ThreadingServices* thread
   return failure < 0 ? failure.load() : last;
 }
 
+/// Any number of points. `cells` is the caller's array, if there is something to read or write.
 template <class T>
-int interpolate(const DFTask1D<T>& task, int64_t type, int64_t pointCount, const T* points, int64_t pointHint,
-                int64_t orderCount, const void* orderFlags, const T* searchHint, T* results, int64_t resultHint,
-                void* cells, const UserFunction<T> (&userFunctions)[3], DFSearchCallBack<T> searchCb,
-                void* searchCbParams, const ThreadingServices* threading) {
-  const bool cellsGiven = type == cellsAreGiven && cells != nullptr;
-  const bool cellsWanted = (type & cellsAreWanted) != 0 && cells != nullptr;
-  DFSplineKind kind;
-  DFSearchMethod method = DFSearchMethod::CellsGiven;
-  DfStatus status = df::chooseKind(task, std::ranges::all_of(userFunctions, &UserFunction<T>::call), kind);
-  if (status == DfStatusOk && !cellsGiven)
-    status = df::chooseSearch(task, pointHint, searchHint, searchCb != nullptr, method);
-  if (status != DfStatusOk) return status;
-
+[[gnu::noinline]] int interpolatePoints(const DFTask1D<T>& task, DFSplineKind kind, DFSearchMethod method, void* cells,
+                                        df::Call<T> call) {
   const bool wide = task.head.wideIntegers();
-  const df::Orders orders(orderCount, orderFlags, wide);
-  const df::Grid<T> grid(pointCount, points, pointHint);
-  if (pointCount == 1 && !grid.uniform && !cellsWanted && kind <= DFSplineKind::Cubic && orderCount <= 4 &&
-      task.ny <= 1 && searchCb == nullptr) {
-    const int64_t cell = cellsGiven ? df::integerAt(cells, wide, 0) : 0;
-    return df::interpolatePoint(task, points[0], cellsGiven ? &cell : nullptr, orders, userFunctions, results);
-  }
-
   Request<T> request = {.task = task,
                         .kind = kind,
                         .method = method,
-                        .points = grid,
-                        .orders = orders,
-                        .userFunctions = {userFunctions[Left], userFunctions[Inside], userFunctions[Right]},
-                        .searchCb = searchCb,
-                        .searchCbParams = searchCbParams,
-                        .searchHint = searchHint,
-                        .cells = cellsGiven || cellsWanted ? cells : nullptr,
-                        .results = results};
-  status = df::Layout::choose(resultHint, request.functions, pointCount, orders.wanted, request.layout);
+                        .points = {call.pointCount, call.points, call.pointHint},
+                        .orders = {call.orderCount, call.orderFlags, wide},
+                        .userFunctions = {call.left, call.inside, call.right},
+                        .searchCb = call.searchCb,
+                        .searchCbParams = call.searchCbParams,
+                        .searchHint = call.searchHint,
+                        .cells = cells,
+                        .results = call.results};
+  const df::Orders& orders = request.orders;
+  const DfStatus status =
+      df::Layout::choose(call.resultHint, request.functions, call.pointCount, orders.wanted, request.layout);
   if (status != DfStatusOk) return status;
-  if (pointCount < 1) {
+  if (call.pointCount < 1) {
     if (kind != DFSplineKind::LookUp) return DfStatusOk;
     return orders.wanted != 1     ? DfStatusLookupBadResultCount
            : orders.first[0] == 0 ? DfStatusLookupValueNotRequested
                                   : DfStatusOk;
   }
-  const bool wideCells = request.cells != nullptr ? wide : task.nx >= std::numeric_limits<std::int32_t>::max();
-  return wideCells ? interpolateBlocks<int64_t>(request, threading)
-                   : interpolateBlocks<std::int32_t>(request, threading);
+  const bool wideCells = cells != nullptr ? wide : task.nx >= std::numeric_limits<std::int32_t>::max();
+  return wideCells ? interpolateBlocks<int64_t>(request, call.threading)
+                   : interpolateBlocks<std::int32_t>(request, call.threading);
+}
+
+/// Inline, so that the arguments stay where they are: a single point takes less time than writing them down again.
+template <class T>
+[[gnu::always_inline]] inline int interpolate(const DFTask1D<T>& task, const df::Call<T>& call) {
+  const bool cellsGiven = call.type == cellsAreGiven && call.cells != nullptr;
+  const bool cellsWanted = (call.type & cellsAreWanted) != 0 && call.cells != nullptr;
+  DFSplineKind kind;
+  DFSearchMethod method = DFSearchMethod::CellsGiven;
+  const bool allCallBacks = call.left.call != nullptr && call.inside.call != nullptr && call.right.call != nullptr;
+  DfStatus status = df::chooseKind(task, allCallBacks, kind);
+  if (status == DfStatusOk && !cellsGiven)
+    status = df::chooseSearch(task, call.pointHint, call.searchHint, call.searchCb != nullptr, method);
+  if (status != DfStatusOk) return status;
+
+  const bool onePoint = call.pointCount == 1 && (call.pointHint & df::evenPoints) == 0;
+  if (onePoint && !cellsWanted && kind <= DFSplineKind::Cubic && call.orderCount <= 4 && task.ny <= 1 &&
+      call.searchCb == nullptr)
+    return df::interpolatePoint(task, call, cellsGiven);
+  return interpolatePoints(task, kind, method, cellsGiven || cellsWanted ? call.cells : nullptr, call);
 }
 
 }  // namespace
@@ -281,10 +285,11 @@ int interpolate(const DFTask1D<T>& task, int64_t type, int64_t pointCount, const
       void* cells, DFInterpolationCallBack<T> leftCb, void* leftCbParams, DFInterpolationCallBack<T> rightCb,       \
       void* rightCbParams, DFInterpolationCallBack<T> interpCb, void* interpCbParams, DFSearchCallBack<T> searchCb, \
       void* searchCbParams, const ThreadingServices* threading) {                                                   \
-    return interpolate(*task, interpType, pointCount, points, pointHint, derivOrderCount, derivOrders, searchHint,  \
-                       results, resultHint, cells,                                                                  \
-                       {{leftCb, leftCbParams}, {interpCb, interpCbParams}, {rightCb, rightCbParams}}, searchCb,    \
-                       searchCbParams, threading);                                                                  \
+    const df::UserFunction<T> left = {leftCb, leftCbParams}, right = {rightCb, rightCbParams},                      \
+                              inside = {interpCb, interpCbParams};                                                  \
+    return interpolate<T>(                                                                                          \
+        *task, {interpType, pointCount, points, pointHint, derivOrderCount, derivOrders, searchHint, results,       \
+                resultHint, cells, left, right, inside, searchCb, searchCbParams, threading});                      \
   }
 DF_INTERPOLATE(s, float)
 DF_INTERPOLATE(d, double)

@@ -53,25 +53,27 @@ T derivativeOfPiece(std::int64_t derivative, std::int64_t order, const T* c, T d
   }
 }
 
-/// `cell` is the caller's, if there is one.
 template <class T>
-int interpolatePoint(const DFTask1D<T>& task, T t, const std::int64_t* cell, const Orders& orders,
-                     const UserFunction<T>* userFunctions, T* results) {
+[[gnu::always_inline]] inline int interpolatePoint(const DFTask1D<T>& task, const Call<T>& call, bool cellGiven) {
   const Grid<T> nodes = task.grid();
+  const T t = *call.points;
+  const bool wide = task.head.wideIntegers();
   const Region region = regionOf(nodes, t);
-  const std::int64_t piece = region == Left    ? 0
-                             : region == Right ? task.nx - 2
-                                               : pieceOfCell(cell ? *cell : cellOfPoint(task, nodes, t), task.nx);
-  if (const UserFunction<T> userFunction = userFunctions[region]; userFunction.call != nullptr) {
+  const auto cell = [&] { return cellGiven ? integerAt(call.cells, wide, 0) : cellOfPoint(task, nodes, t); };
+  const std::int64_t piece = region == Left ? 0 : region == Right ? task.nx - 2 : pieceOfCell(cell(), task.nx);
+
+  const UserFunction<T> userFunction = region == Left ? call.left : region == Right ? call.right : call.inside;
+  if (userFunction.call != nullptr) {
     std::int64_t count = 1;
-    return userFunction.call(&count, &piece, &t, results, userFunction.params, nullptr);
+    return userFunction.call(&count, &piece, &t, call.results, userFunction.params, nullptr);
   }
   if (task.checkCoefficients() != DfStatusOk) return DfStatusNullCoefficients;
-  if (orders.count < 0) return DfStatusOk;
   const T* const coefficients = task.coeffPtrs[0] + piece * task.order;
   const T d = t - nodes[piece];
-  for (std::int64_t derivative = 0; derivative < 4; ++derivative)
-    if (orders.first[derivative] != 0) *results++ = derivativeOfPiece(derivative, task.order, coefficients, d);
+  T* result = call.results;
+  for (std::int64_t order = 0; order < call.orderCount; ++order)
+    if (integerAt(call.orderFlags, wide, order) != 0) *result++ = derivativeOfPiece(order, task.order, coefficients, d);
+  if (result == call.results && call.orderCount >= 0) *result = derivativeOfPiece(0, task.order, coefficients, d);
   return DfStatusOk;
 }
 

@@ -73,4 +73,21 @@ struct UserFunction {
   void* params;
 };
 
+/// What a caller passes beside the task, in the order of DFInterpolation.
+template <class T>
+struct Call {
+  std::int64_t type, pointCount;
+  const T* points;
+  std::int64_t pointHint, orderCount;
+  const void* orderFlags;
+  const T* searchHint;
+  T* results;
+  std::int64_t resultHint;
+  void* cells;
+  UserFunction<T> left, right, inside;
+  DFSearchCallBack<T> searchCb;
+  void* searchCbParams;
+  const ThreadingServices* threading;
+};
+
 }  // namespace df
