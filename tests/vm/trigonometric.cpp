@@ -12,6 +12,9 @@ TEST(Trigonometric, Accuracy) {
         {"sTan", arb_tan, intervals, {4, 0.56, 900}},
         {"sSinCos", arb_sin_cos, intervals, {2.2, 0.55, 2.2}},
     });
+  // Where the short reduction of EP ends, its short polynomial does too.
+  const accuracy::Intervals large = {{10000.001, 1e6}, {1e6, 0x1.fffffep127}};
+  expectAccuracy({{"sSin", arb_sin, large, {2.5, 0.55, 0.55}}, {"sCos", arb_cos, large, {2.5, 0.55, 0.55}}});
 }
 
 TEST(Trigonometric, WorkedValues) {
@@ -25,9 +28,10 @@ TEST(Trigonometric, WorkedValues) {
       {"sSin", -0.0, -0.0},
       {"sSin", 0x1p-100, {0x0D800000, 0x0D800000, 0x0D7FF87C}},
       {"sSin", 0x39E8976B, {0x39E8976A, 0x39E8976A, 0x39E89097}},
+      // Where the reduction changes: for EP at 10,000, else at 2^19.
       {"sSin", 10000.0, {0xBE9C797D, 0xBE9C797D, 0xBE9C7778}},
-      // Where the reduction changes.
-      {"sSin", 0x1p19, {0x3E2BA40F, 0x3E2BA40F, 0x3E2B9FE8}},
+      {"sSin", 0x461C4001, 0xBE9CF359},
+      {"sSin", 0x1p19, 0x3E2BA40F},
       {"sSin", 0x49000001, 0x3E6A5BF4},
       {"sSin", 1e6, 0xBEB33259},
       {"sSin", greatest, 0xBF0599B3},
@@ -42,7 +46,8 @@ TEST(Trigonometric, WorkedValues) {
       {"sCos", 0x1.fffffep-25, 1.0},
       {"sCos", 0x1p-24, {0x3F800000, 0x3F800000, 0x3F7FFFD3}},
       {"sCos", 10000.0, {0xBF73C074, 0xBF73C074, 0xBF73BB58}},
-      {"sCos", 0x1p19, {0x3F7C60CC, 0x3F7C60CC, 0x3F7C56FE}},
+      {"sCos", 0x461C4001, 0xBF73ACDD},
+      {"sCos", 0x1p19, 0x3F7C60CC},
       {"sCos", 1e6, 0x3F6FCEFD},
       {"sCos", -0x1.fffffep127, 0x3F5A5F96},
       {"sCos", -INFINITY, defaultNaN, TupStatusDomain, FE_INVALID},

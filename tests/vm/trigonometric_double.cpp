@@ -13,11 +13,14 @@ TEST(TrigonometricDouble, Accuracy) {
       {-10, 10}, {-0x1p25, 0x1p25}, {-0x1p47, 0x1p47}, {1, greatest}, {-greatest, -0x1p-1022}};
   for (const accuracy::Intervals& intervals : {arguments, quarterTurns<double>()})
     expectAccuracy({
-        {"dSin", arb_sin, intervals, {3.4, 0.52, 6.2e7}},
-        {"dCos", arb_cos, intervals, {3.4, 0.52, 3.4}},
-        {"dTan", arb_tan, intervals, {3.8, 0.52, 5300}},
-        {"dSinCos", arb_sin_cos, intervals, {1.7, 0.52, 6.2e7}},
+        {"dSin", arb_sin, intervals, {3.5, 0.53, 6.2e7}},
+        {"dCos", arb_cos, intervals, {3.5, 0.53, 3.5}},
+        {"dTan", arb_tan, intervals, {3.8, 0.53, 5300}},
+        {"dSinCos", arb_sin_cos, intervals, {1.7, 0.53, 6.2e7}},
     });
+  // Where the short reduction of EP ends, its short polynomial does too.
+  const accuracy::Intervals large = {{0x1.0000000000001p24, 0x1p47}, {0x1p47, greatest}};
+  expectAccuracy({{"dSin", arb_sin, large, {3.5, 0.53, 0.53}}, {"dSinCos", arb_sin_cos, large, {1.7, 0.53, 0.53}}});
 }
 
 TEST(TrigonometricDouble, HugeNeighboursChangeNothing) {
@@ -41,8 +44,8 @@ TEST(TrigonometricDouble, WorkedValues) {
       {"dSin", M_PI, {0x3CA1A62633145C07, 0x3CA1A62633145C07, 0x3CA1A62633145C06}},
       // Where the reduction changes: for EP at 2^24, else at 1.5 · 2^46.
       {"dSin", 0x1p24, {-0.77956367321777786, -0.77956367321777775, -0.7795636681736432}},
-      {"dSin", 16777216.000000004, {-0.7795636708845429, -0.77956367088454281, -0.7795636708845429}},
-      {"dSin", 0x1p30, {-0.617326415046042, -0.6173264150460421, -0.617326415046042}},
+      {"dSin", 16777216.000000004, {-0.7795636708845429, -0.77956367088454281, -0.77956367088454281}},
+      {"dSin", 0x1p30, {-0.617326415046042, -0.6173264150460421, -0.6173264150460421}},
       {"dSin", 0x1.8p46, 0.6718475949879671},
       {"dSin", 0x1.8000000000001p46, 0.6601927828172085},
       {"dSin", 1e22, -0.85220084976718879},

@@ -12,6 +12,17 @@ namespace vm {
 template <class T>
 inline constexpr T largestByParts = Vec<T>::count == 16 ? 0x1p19 : 0x1.8p46;
 
+/// x in steps of pi/16 for kernels whose own reduction ends below that limit: by parts up to there, beyond by turns.
+template <class T>
+[[gnu::always_inline]] inline Angle<T> reduceLarge(Vec<T> x) {
+  const Angle<T> parts = reduceByParts<16, true>(x);
+  const typename Vec<T>::Mask huge = ~lessEqual<Compare::Quiet>(abs(x), Vec<T>(largestByParts<T>));
+  if (huge == 0) return parts;
+  const Angle<T> turns = reduceByTurns<32, true>(x);
+  return {select(huge, turns.step, parts.step), select(huge, turns.high, parts.high),
+          select(huge, turns.low, parts.low)};
+}
+
 template <class T>
 struct SineCosine {
   Vec<T> sine, cosine;

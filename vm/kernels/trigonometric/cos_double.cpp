@@ -1,6 +1,6 @@
 // cos x, double precision. For HA x = n pi/16 + r with sixteen sines and cosines in registers; for LA the cosine is the
 // sine of (n + 1/2) pi - |x|, an odd polynomial of degree 15. Greater arguments are reduced by the bits of 2/pi.
-// Worst errors found: HA 0.523 ulp at -0x1.659ffcb24d984p+23, LA 3.29 at 0x1.46ba9899b2bap+43.
+// Worst errors found: HA 0.526 ulp at 0x1.d8b4f8769222p+902, LA 3.45 at 0x1.8ccfcdcaa0a1fp-6.
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/periodic.hpp"
 #include "vm/numerics/sine.hpp"

@@ -1,6 +1,7 @@
 // sin x, double precision. For HA x = n pi/16 + r with sixteen sines and cosines in registers; for LA and EP
 // x = n pi + r and an odd polynomial of degree 15 or 9. Greater arguments are reduced by the bits of 2/pi.
-// Worst errors found: HA 0.523 ulp at 0x1.78609965aed4p+22, LA 3.25 at -0x1.e29bf4436ce68p+23, EP 2^-27.1.
+// Worst errors found: HA 0.526 ulp at 0x1.18fbd55c577bbp+420, LA 3.42 at 0x1.8bad299ddc03bp+0; EP 2^-27.1 up to 2^24,
+// then as HA.
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/periodic.hpp"
 #include "vm/numerics/sine.hpp"
@@ -26,19 +27,7 @@ struct Sin : Unary<double, "vdSin"> {
     }
     return ~lessEqual<C>(abs(x), V(A == EP ? 0x1p24 : largestByParts<double>));
   }
-  void large(V x, V& y) const {
-    if constexpr (A == EP) {
-      // Two parts of pi are no longer enough, but three may be.
-      constexpr Sin<LA> exact;
-      V z;
-      const Mask left = exact.template core<Compare::Quiet>(x, y);
-      if (left == 0) return;
-      exact.large(x, z);
-      y = select(left, z, y);
-    } else {
-      y = sineCosine(reduceByTurns<32, true>(x)).sine;
-    }
-  }
+  void large(V x, V& y) const { y = sineCosine(A == EP ? reduceLarge(x) : reduceByTurns<32, true>(x)).sine; }
   int special(double x, double& y) const { return withoutLimit(x, y); }
 };
 }  // namespace

@@ -1,7 +1,8 @@
 // sin x and cos x, double precision. For HA x = n pi/16 + r with sixteen sines and cosines in registers. For LA
 // x = k pi/2 + r, and two polynomials in r change places and signs with k. For EP |x| = n pi + r = (n ± 1/2) pi - q,
 // and an odd polynomial of degree 9 gives the sines of r and q. Greater arguments are reduced by the bits of 2/pi.
-// Worst errors found: HA 0.523 ulp at -0x1.659ffcb24d984p+23, LA 1.59 at 0x1.7cda4c4641d62p+45, EP 2^-27.1.
+// Worst errors found: HA 0.526 ulp at 0x1.18fbd55c577bbp+420, LA 1.63 at 0x1.896617b31f061p+14; EP 2^-27.1 up to 2^23,
+// then as HA.
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/periodic.hpp"
 #include "vm/numerics/sine.hpp"
@@ -40,20 +41,9 @@ struct SinCos : TwoResults<double, "vdSinCos"> {
     return ~lessEqual<C>(a, V(A == EP ? 0x1p23 : largestByParts<double>));
   }
   void large(V x, V& s, V& c) const {
-    if constexpr (A == EP) {
-      // Two parts of pi are no longer enough, but three may be.
-      constexpr SinCos<LA> exact;
-      V sine, cosine;
-      const Mask left = exact.template core<Compare::Quiet>(x, s, c);
-      if (left == 0) return;
-      exact.large(x, sine, cosine);
-      s = select(left, sine, s);
-      c = select(left, cosine, c);
-    } else {
-      const SineCosine<double> y = sineCosine(reduceByTurns<32, true>(x));
-      s = y.sine;
-      c = y.cosine;
-    }
+    const SineCosine<double> y = sineCosine(A == EP ? reduceLarge(x) : reduceByTurns<32, true>(x));
+    s = y.sine;
+    c = y.cosine;
   }
   int special(double x, double& s, double& c) const {
     withoutLimit(x, s);

@@ -1,7 +1,7 @@
 // sin x and cos x, single precision. For HA x = n pi/16 + r with sixteen sines and cosines in a register; for LA and EP
 // |x| = k pi + r with an integer k for the sine and half an odd one for the cosine, and both are ±sin r, an odd
 // polynomial in r. Greater arguments are reduced by the bits of 2/pi.
-// Worst errors over all floats: HA 0.54 ulp, LA 2.47 ulp, EP 1.52e-4 of 1.
+// Worst errors over all floats: HA 0.541 ulp, LA 2.47 ulp; EP 1.52e-4 of 1 up to 10,000, then as HA.
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/periodic.hpp"
 #include "vm/numerics/sine.hpp"
@@ -30,9 +30,9 @@ struct SineWave : Unary<float, W == Sine ? "vsSin" : "vsCos"> {
       if constexpr (W == Cosine) y = select(equal(shifted, halfPi), 1.0f, y);
     }
     if constexpr (W == Sine) y = y ^ signOf(x);
-    return ~lessEqual<C>(a, largestByParts<float>);
+    return ~lessEqual<C>(a, A == EP ? 10000.0f : largestByParts<float>);
   }
-  void large(V x, V& y) const { y = exact(reduceByTurns<32, true>(x)); }
+  void large(V x, V& y) const { y = exact(A == EP ? reduceLarge(x) : reduceByTurns<32, true>(x)); }
   int special(float x, float& y) const { return withoutLimit(x, y); }
 
  private:

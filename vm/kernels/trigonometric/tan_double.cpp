@@ -1,7 +1,7 @@
 // tan x, double precision. x = n pi/16 + r; with a = tan(n pi/16) from a table in registers and b = tan r from an odd
 // polynomial the result is (a + b) / (1 - a b). For HA every term is a sum of two doubles. Arguments beyond 2^38 are
 // reduced by the bits of 2/pi.
-// Worst errors found: HA 0.519 ulp at -0x1.1cfa410a1a7d2p+15, LA 3.71 at 0x1.032ef24e1112bp+1021, EP 2^-40.3.
+// Worst errors found: HA 0.523 ulp at 0x1.5923662fef508p+784, LA 3.46 at 0x1.fbb2189b5da34p-4, EP 2^-40.3.
 #include "tangent.inc"
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/angle.hpp"
