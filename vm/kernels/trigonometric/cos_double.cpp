@@ -9,7 +9,7 @@ namespace vm {
 namespace {
 template <Accuracy A>
 struct Cos : Unary<double, "vdCos"> {
-  static constexpr int vectors = 2;
+  static constexpr int vectors = 2, stridedVectors = 4;
 
   template <Compare C>
   Mask core(V x, V& y) const {

@@ -10,7 +10,7 @@ namespace vm {
 namespace {
 template <Accuracy A>
 struct Sin : Unary<double, "vdSin"> {
-  static constexpr int vectors = 2;
+  static constexpr int vectors = 2, stridedVectors = 4;
 
   template <Compare C>
   Mask core(V x, V& y) const {

@@ -11,7 +11,7 @@ namespace vm {
 namespace {
 template <Accuracy A>
 struct SinCos : TwoResults<double, "vdSinCos"> {
-  static constexpr int vectors = A == HA ? 1 : 2;
+  static constexpr int vectors = A == HA ? 1 : 2, stridedVectors = A == EP ? 2 : 4;
 
   template <Compare C>
   Mask core(V x, V& s, V& c) const {

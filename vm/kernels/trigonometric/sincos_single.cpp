@@ -9,7 +9,7 @@ namespace vm {
 namespace {
 template <Accuracy A>
 struct SinCos : TwoResults<float, "vsSinCos"> {
-  static constexpr int vectors = 2;
+  static constexpr int vectors = 2, stridedVectors = A == HA ? 2 : 1;
 
   template <Compare C>
   Mask core(V x, V& s, V& c) const {

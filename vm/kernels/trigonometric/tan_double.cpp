@@ -12,7 +12,7 @@ namespace vm {
 namespace {
 template <Accuracy A>
 struct Tan : Unary<double, "vdTan"> {
-  static constexpr int vectors = 2;
+  static constexpr int vectors = 2, stridedVectors = 4;
 
   template <Compare C>
   Mask core(V x, V& y) const {
