@@ -4,12 +4,14 @@
 #include <unistd.h>
 
 #include <bit>
+#include <cfenv>
 #include <climits>
 #include <cmath>
 #include <csignal>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <map>
 #include <random>
 #include <sstream>
 #include <vector>
@@ -303,6 +305,28 @@ TEST(Frame, ReportsInOrderAndTakesTheResultsOfTheCallBack) {
     }
   });
   EXPECT_GT(reporting, 0);
+}
+
+// A quiet NaN raises the invalid flag in the whole rounds of a strided call, but not among the elements behind them.
+TEST(Frame, StridedRoundsShowInFlags) {
+  constexpr int never = INT_MAX;
+  const std::map<std::string_view, std::array<int, 3>> rounds = {
+      {"sExp", {32, 32, 16}},        {"dExp", {16, 32, 16}},         {"dLn", {32, 32, 16}},
+      {"dLog10", {16, 32, 16}},      {"sLn", {never, never, never}}, {"sSqrt", {never, 32, never}},
+      {"dSqrt", {never, 32, never}}, {"sErfInv", {32, 32, 32}},      {"dErfInv", {16, 16, 32}},
+      {"sSin", {32, 32, 32}},        {"dSin", {32, 32, 32}},         {"sCos", {32, 32, 32}},
+      {"dCos", {32, 32, 32}},        {"sTan", {32, 32, 32}},         {"dTan", {32, 32, 32}},
+      {"sSinCos", {16, 32, 16}},     {"dSinCos", {32, 32, 16}}};
+  double a[32], r[64], s[64];
+  std::memset(a, 0xFF, sizeof a);  // NaNs in both precisions
+  for (const auto& [name, round] : rounds)
+    for (const Accuracy accuracy : findOperation(name)->built())
+      for (const int n : {15, 16, 31, 32}) {
+        std::feclearexcept(FE_ALL_EXCEPT);
+        callStrided(findOperation(name)->entry(accuracy, true), n, {{{a}, {r, 2}, {s, 2}}});
+        EXPECT_EQ(std::fetestexcept(FE_ALL_EXCEPT), n < round[accuracy] ? 0 : FE_INVALID)
+            << name << accuracyNames[accuracy] << ", n = " << n;
+      }
 }
 
 TEST(Frame, EndsWithTheLargestCount) {

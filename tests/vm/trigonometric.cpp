@@ -1,9 +1,4 @@
-// Trigonometric functions, single precision, and what both precisions share.
-#include <array>
-#include <cfenv>
-#include <cstring>
-#include <map>
-
+// Trigonometric functions, single precision.
 #include "tests/support/accuracy.hpp"
 #include "tests/support/quarter_turns.hpp"
 #include "tests/support/worked_values.hpp"
@@ -20,23 +15,6 @@ TEST(Trigonometric, Accuracy) {
   // Where the short reduction of EP ends, its short polynomial does too.
   const accuracy::Intervals large = {{10000.001, 1e6}, {1e6, 0x1.fffffep127}};
   expectAccuracy({{"sSin", arb_sin, large, {2.5, 0.55, 0.55}}, {"sCos", arb_cos, large, {2.5, 0.55, 0.55}}});
-}
-
-// A quiet NaN raises the invalid flag in whole rounds, but not among the elements behind the last one.
-TEST(Trigonometric, StridedRoundsShowInFlags) {
-  const std::map<std::string_view, std::array<int, 3>> rounds = {
-      {"sSin", {32, 32, 32}}, {"dSin", {32, 32, 32}}, {"sCos", {32, 32, 32}},    {"dCos", {32, 32, 32}},
-      {"sTan", {32, 32, 32}}, {"dTan", {32, 32, 32}}, {"sSinCos", {16, 32, 16}}, {"dSinCos", {32, 32, 16}}};
-  double a[32], r[64], s[64];
-  std::memset(a, 0xFF, sizeof a);  // NaNs in both precisions
-  for (const auto& [name, round] : rounds)
-    for (const Accuracy accuracy : {LA, HA, EP})
-      for (const int n : {15, 16, 31, 32}) {
-        std::feclearexcept(FE_ALL_EXCEPT);
-        callStrided(findOperation(name)->entry(accuracy, true), n, {{{a}, {r, 2}, {s, 2}}});
-        EXPECT_EQ(std::fetestexcept(FE_ALL_EXCEPT), n < round[accuracy] ? 0 : FE_INVALID)
-            << name << accuracyNames[accuracy] << ", n = " << n;
-      }
 }
 
 TEST(Trigonometric, WorkedValues) {

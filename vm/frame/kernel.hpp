@@ -23,7 +23,8 @@
 ///   void large(V x, V& y…)             in its place, when infinities and NaNs are all that remains
 ///   int special(x…, T& y…)             0 or the status to report; `void` when the function never reports
 ///   vectors                            vectors in a main round
-///   stridedVectors                     the same in strided calls, whose last elements are finished one by one
+///   stridedVectors                     the same in strided calls, where it shows in the flags: the elements behind
+///                                      whole rounds compare quietly
 ///   Environment                        what a call does with the floating-point control
 ///   silentSpecials                     no scalar code when the thread reports no errors: vector results stand
 /// Scalar parameters are members of the function.
@@ -71,7 +72,7 @@ class Kernel {
     if constexpr (requires { F::stridedVectors; })
       return F::stridedVectors;
     else
-      return F::vectors;
+      return neverSpecial ? 1 : F::vectors;
   }();
 
  public:
@@ -97,21 +98,23 @@ class Kernel {
   }
   static void strided(const F& f, const Call& call) {
     typename F::Environment environment;
-    if constexpr (neverSpecial && std::is_floating_point_v<Argument> && std::is_floating_point_v<Result>)
-      return finishOneByOne(f, call, directly(f, call), environment);
-    // Whole rounds go through copies, block by block.
     constexpr int round = stridedVectors * lanes, block = 256;
     static_assert(block % round == 0);
-    alignas(64) Argument x[arguments][block];
-    alignas(64) Result y[results][block];
     const long whole = std::max(call.n, 0L) / round * round;
-    for (long i = 0; i < whole; i += block) {
-      Part part{i, std::min<long>(block, whole - i), {}, {}};
-      for (int j = 0; j < arguments; ++j) part.x[j] = collect(call.a[j].at(i), call.a[j].increment, part.n, x[j]);
-      for (int j = 0; j < results; ++j) part.y[j] = call.r[j].increment == 1 ? call.r[j].at(i) : y[j];
-      compute(f, part, call, environment);
-      for (int j = 0; j < results; ++j)
-        if (call.r[j].increment != 1) distribute(y[j], part.n, call.r[j].at(i), call.r[j].increment);
+    if constexpr (neverSpecial && std::is_floating_point_v<Argument> && std::is_floating_point_v<Result>) {
+      directly(f, call, whole);
+    } else {
+      // Through copies, block by block.
+      alignas(64) Argument x[arguments][block];
+      alignas(64) Result y[results][block];
+      for (long i = 0; i < whole; i += block) {
+        Part part{i, std::min<long>(block, whole - i), {}, {}};
+        for (int j = 0; j < arguments; ++j) part.x[j] = collect(call.a[j].at(i), call.a[j].increment, part.n, x[j]);
+        for (int j = 0; j < results; ++j) part.y[j] = call.r[j].increment == 1 ? call.r[j].at(i) : y[j];
+        compute(f, part, call, environment);
+        for (int j = 0; j < results; ++j)
+          if (call.r[j].increment != 1) distribute(y[j], part.n, call.r[j].at(i), call.r[j].increment);
+      }
     }
     if (whole < call.n) finishOneByOne(f, call, whole, environment);
   }
@@ -259,18 +262,16 @@ class Kernel {
     asm("" : "+r"(test) : "v"(y.re.v), "v"(y.im.v));
   }
 
-  /// Whole vectors of a strided call, from and to their places; returns the first element behind them. For functions so
-  /// simple that copying would take longer than they do.
-  [[gnu::noinline]] static long directly(const F f, const Call& shared) {
+  /// Whole rounds of a strided call, from and to their places. For functions so simple that copying would take longer
+  /// than they do.
+  [[gnu::noinline]] static void directly(const F f, const Call& shared, long whole) {
     const Call call = shared;
-    long i = 0;
-    for (; i <= call.n - lanes; i += lanes) {
+    for (long i = 0; i < whole; i += lanes) {
       Pass pass;
       for (int j = 0; j < arguments; ++j) pass.x[j] = gather(call.a[j].at(i), call.a[j].increment);
       vectorPath<Compare::Signalling>(f, pass);
       for (int j = 0; j < results; ++j) scatter(call.r[j].at(i), call.r[j].increment, pass.y[j]);
     }
-    return i;
   }
 
   /// The last elements of a strided call, fewer than a main round has: computed together, finished in order.
@@ -281,12 +282,20 @@ class Kernel {
       Elements<1> e;
       Pass pass[1];
       for (int j = 0; j < arguments; ++j) {
+        if (active == lanes) {
+          store(e.x[j], pass[0].x[j] = gather(call.a[j].at(first), call.a[j].increment));
+          continue;
+        }
         for (int k = 0; k < lanes; ++k) e.x[j][k] = *call.a[j].at(first + (k < active ? k : 0));
         pass[0].x[j] = load(e.x[j]);
       }
       std::uint64_t special = vectorPath<Compare::Quiet>(f, pass[0]) & ((1ull << active) - 1);
       if constexpr (!neverSpecial)
         if (special != 0) special = settle(f, pass, special, environment);
+      if (special == 0 && active == lanes) {
+        for (int j = 0; j < results; ++j) scatter(call.r[j].at(first), call.r[j].increment, pass[0].y[j]);
+        continue;
+      }
       for (int j = 0; j < results; ++j) store(e.y[j], pass[0].y[j]);
       for (int k = 0; k < active; ++k) {
         if constexpr (!neverSpecial)

@@ -10,7 +10,7 @@
 namespace vm {
 namespace {
 struct ErfInv : Unary<double, "vdErfInv"> {
-  static constexpr int vectors = 2;
+  static constexpr int vectors = 2, stridedVectors = 4;
 
   template <Compare C>
   Mask core(V x, V& r) const {

@@ -14,7 +14,7 @@ constexpr ExponentialRange<double> range = {
 
 template <Accuracy A>
 struct Exp : Unary<double, "vdExp"> {
-  static constexpr int vectors = 4;
+  static constexpr int vectors = 4, stridedVectors = A == HA ? 4 : 2;
   static constexpr bool silentSpecials = true;
 
   template <Compare C>

@@ -28,7 +28,7 @@ float expByTable(float x) { return static_cast<float>(exponential(x).value()); }
 
 template <Accuracy A>
 struct Exp : Unary<float, "vsExp"> {
-  static constexpr int vectors = 4;
+  static constexpr int vectors = 4, stridedVectors = A == EP ? 1 : 2;
   static constexpr bool silentSpecials = true;
 
   template <Compare C>

@@ -42,7 +42,7 @@ struct Logarithm {
 template <Accuracy A>
 struct Ln : Unary<double, "vdLn">, Logarithm {
   using V = Vec<double>;
-  static constexpr int vectors = 4;
+  static constexpr int vectors = 4, stridedVectors = A == EP ? 2 : 4;
 
   template <Compare C>
   Mask core(V x, V& y) const {
@@ -74,7 +74,7 @@ struct Ln : Unary<double, "vdLn">, Logarithm {
 template <Accuracy A>
 struct Log10 : Unary<double, "vdLog10">, Logarithm {
   using V = Vec<double>;
-  static constexpr int vectors = 4;
+  static constexpr int vectors = 4, stridedVectors = A == HA ? 4 : 2;
 
   template <Compare C>
   Mask core(V x, V& y) const {

@@ -14,7 +14,7 @@ struct Sqrt : Unary<T, ""> {
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
   static constexpr const char* name = single ? "vsSqrt" : "vdSqrt";
-  static constexpr int vectors = 2;
+  static constexpr int vectors = 2, stridedVectors = single ? 2 : 4;
 
   template <Compare C>
   Mask core(V x, V& root) const {
