@@ -35,7 +35,8 @@ TEST(Rounding, WorkedValues) {
                   {"Trunc", c.x, c.trunc, TupStatusOk, 0},
                   {"Rint", c.x, c.rint, TupStatusOk, 0},
                   {"NearbyInt", c.x, c.rint, TupStatusOk, 0},
-                  {"Round", c.x, c.round, TupStatusOk, 0}});
+                  {"sRound", c.x, c.round, TupStatusOk, c.x == 0x1p-149 ? denormalOperand : 0},
+                  {"dRound", c.x, c.round, TupStatusOk, 0}});
   for (const std::string f : {"Ceil", "Floor", "Trunc", "Rint", "NearbyInt", "Round"})
     expectValues({{"s" + f, 0xFF812345, 0xFFC12345, TupStatusOk, 0},
                   {"d" + f, 0xFFF0000000012345, 0xFFF8000000012345, TupStatusOk, 0}});

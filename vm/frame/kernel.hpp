@@ -17,7 +17,7 @@
 ///     EXPORT_UNARY(s, Exp, Z0HAynn, Exp<HA>)
 ///
 /// What a function may say, beside its class (Unary, Binary, TwoResults):
-///   V apply(V x…)                      in place of `core`, when no lane is ever special
+///   V apply(V x…)                      in place of `core`, when no lane is ever special; may take a Compare too
 ///   void apply(V x…, V& r1, V& r2)     the same with two results
 ///   Mask settle(V x…, V& y…, Mask)     settles some of the special lanes at once and returns those that remain
 ///   void large(V x, V& y…)             in its place, when infinities and NaNs are all that remains
@@ -66,7 +66,8 @@ class Kernel {
   using R = Vec<Result>;
   static constexpr int lanes = R::count, arguments = F::arguments, results = F::results;
   static constexpr std::uint64_t allLanes = ~0ull >> (64 - lanes);
-  static constexpr bool neverSpecial = requires { &F::apply; };
+  static constexpr bool applyCompares = requires { &F::template apply<Compare::Quiet>; };
+  static constexpr bool neverSpecial = applyCompares || requires { &F::apply; };
   static constexpr bool settlesLarge = requires { &F::large; };
   static constexpr int stridedVectors = [] {
     if constexpr (requires { F::stridedVectors; })
@@ -320,7 +321,9 @@ class Kernel {
   template <Compare C>
   [[gnu::always_inline]] static std::uint64_t vectorPath(const F& f, Pass& p) {
     if constexpr (neverSpecial) {
-      if constexpr (arguments == 2)
+      if constexpr (applyCompares)
+        p.y[0] = f.template apply<C>(p.x[0]);
+      else if constexpr (arguments == 2)
         p.y[0] = f.apply(p.x[0], p.x[1]);
       else if constexpr (results == 2)
         f.apply(p.x[0], p.y[0], p.y[1]);

@@ -30,7 +30,8 @@ enum Kind {
   NegativeFinite = 0x40,  // zero is not among them
   Zero = PositiveZero | NegativeZero,
   Infinity = PositiveInfinity | NegativeInfinity,
-  NotANumber = 0x81
+  SignallingNaN = 0x80,
+  NotANumber = 0x01 | SignallingNaN
 };
 
 template <class T>

@@ -69,6 +69,11 @@ struct Ln : Unary<double, "vdLn">, Logarithm {
       return notFinite<C>(y);
     }
   }
+
+  /// In HA a signalling NaN raises the invalid flag wherever it stands, as in single precision.
+  Mask settle(V x, V&, Mask special) const {
+    return special & isAny<withoutLogarithm | (A == HA ? SignallingNaN : 0)>(x);
+  }
 };
 
 template <Accuracy A>

@@ -53,8 +53,9 @@ struct Sqrt : Unary<T, ""> {
     return fma(h, difference, g);
   }
 
-  int special(T, T& root) const {
-    root = std::numeric_limits<T>::quiet_NaN();
+  /// Of negative numbers. The comparison raises the flag of subnormal ones.
+  int special(T x, T& root) const {
+    root = x < 0 ? std::numeric_limits<T>::quiet_NaN() : x;
     return TupStatusDomain;
   }
 };

@@ -6,12 +6,18 @@ namespace {
 template <class T>
 struct Round : Unary<T, ""> {
   using V = Vec<T>;
-  static constexpr int vectors = 2;
+  static constexpr bool single = V::count == 16;
+  static constexpr int vectors = 2, stridedVectors = single ? 2 : 1;
 
+  template <Compare C>
   V apply(V x) const {
-    const V magnitude = abs(x), even = integral<nearestEven>(magnitude);
+    const V magnitude = abs(x), even = integral<nearestEven>(magnitude), rest = magnitude - even;
     // What went down to an even value from halfway has to go up after all.
-    const auto halfway = equal(magnitude - even, T(0.5));
+    typename V::Mask halfway;
+    if constexpr (single && C == Compare::Signalling)
+      halfway = _mm512_cmp_ps_mask(rest.v, V(T(0.5)).v, _CMP_EQ_OQ);  // raises the flag of subnormal arguments
+    else
+      halfway = equal(rest, T(0.5));
     return select(halfway, even + T(1), even) | signOf(x);
   }
 };
