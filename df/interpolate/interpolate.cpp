@@ -18,6 +18,10 @@ using df::Region, df::UserFunction, df::Left, df::Inside, df::Right;
 using std::int64_t;
 
 constexpr int64_t blockLength = 64;  // a call-back never gets more points at once
+constexpr int64_t longBlock = 4 * blockLength;
+
+/// How much of rearranged results the processor writes to the memory while it works on the next block.
+constexpr int64_t stagedBytes = 2048;
 
 /// Fewer points aren't worth threads, and shorter tasks not the hand-over; some tasks a thread keep all of them busy.
 constexpr int64_t threadsFrom = 1025, taskLength = 5 * blockLength, tasksPerThread = 8;
@@ -49,6 +53,15 @@ struct Request {
   const int64_t cellMode = (task.head.wideIntegers() ? DFCellModeWide : 0) | (cells ? DFCellModeCallers : 0);
   const DfStatus missing = df::checkFunctions(task, kind);
   const bool zeros = orders.highest >= df::derivativesOf(kind, task.order);  // evaluators leave them out
+
+  /// How many points are worked on at once. Long blocks take less time; but call-backs see the blocks, and whoever asks
+  /// for a look-up that fails finds the results of those before.
+  int64_t pointsAtOnce() const {
+    if (anyUserFunction || searchCb != nullptr || kind == DFSplineKind::LookUp) return blockLength;
+    if (layout.asEvaluated) return longBlock;
+    const int64_t fitting = stagedBytes / static_cast<int64_t>(functions * orders.wanted * sizeof(T));
+    return std::clamp(fitting / blockLength * blockLength, blockLength, longBlock);
+  }
 
   int64_t pieceOf(int64_t cell, T t) const {
     using enum DFSplineKind;
@@ -83,13 +96,16 @@ void withConstant(int64_t value, F f) {
 template <class T, class Cell>
 class Worker {
  public:
-  /// `staging` has room for the results of a block, unless evaluators write the caller's array.
-  Worker(const Request<T>& request, T* staging) : request_(request), staging_(staging) {}
+  static constexpr int64_t ownRoom = stagedBytes / sizeof(T);
+
+  /// `staging` has room for the results of a block that have to be rearranged. Null: they fit into the own room.
+  Worker(const Request<T>& request, T* staging)
+      : request_(request), staging_(staging != nullptr ? staging : staged_), pointsAtOnce_(request.pointsAtOnce()) {}
 
   /// Answers the last block's status, or the first negative one, which ends the work.
   int run(int64_t from, int64_t to) {
     int status = DfStatusOk;
-    for (; from < to && status >= 0; from += blockLength) status = block(from, std::min(blockLength, to - from));
+    for (; from < to && status >= 0; from += pointsAtOnce_) status = block(from, std::min(pointsAtOnce_, to - from));
     return status;
   }
 
@@ -99,7 +115,7 @@ class Worker {
   int block(int64_t first, int64_t count) {
     const auto& [points, layout, orders] = std::tie(request_.points, request_.layout, request_.orders);
     const T* t = points.x + first;
-    T made[blockLength];
+    T made[longBlock];
     if (points.uniform) {
       for (int64_t i = 0; i < count; ++i) made[i] = points[first + i];
       t = made;
@@ -124,8 +140,7 @@ class Worker {
   }
 
   int byFunction(const T* t, int64_t count, Cell* callers, T* results, int64_t rows) {
-    Cell own[blockLength];
-    Cell* const cells = callers == nullptr ? own : callers;
+    Cell* const cells = callers == nullptr ? cells_ : callers;
     int status = request_.cellsGiven ? int{DfStatusOk} : request_.search(t, count, position_, cells, flags_);
     for (int64_t j = 0; j < request_.functions && status >= 0; ++j)
       status = evaluate(Kernels::evaluate, request_.task.x, rows, count, t, j, cells, nullptr,
@@ -198,19 +213,24 @@ class Worker {
 
   const Request<T>& request_;
   T* staging_;
+  int64_t pointsAtOnce_;
   Cell position_ = 0;  // of a sorted search
   std::int32_t flags_[blockLength];
+  // Side by side: the processor takes addresses for the same that are whole pages apart, and would wait.
+  alignas(64) Cell cells_[longBlock];
+  alignas(64) T staged_[ownRoom];
 };
 
 template <class Cell, class T>
 int interpolateBlocks(const Request<T>& request, const ThreadingServices* threading) {
   const int64_t points = request.points.nx;
   int64_t threads = points < threadsFrom ? 1 : threading->maxThreads(), length = points;
-  if (threads > 1) length = std::max(taskLength, points / (tasksPerThread * threads) / blockLength * blockLength);
+  if (threads > 1) length = std::max(taskLength, points / (tasksPerThread * threads) / longBlock * longBlock);
   const int64_t tasks = (points + length - 1) / length;
   threads = std::clamp<int64_t>(threads, 1, tasks);
 
-  const int64_t room = request.layout.asEvaluated ? 0 : blockLength * request.functions * request.orders.wanted;
+  const int64_t results = request.pointsAtOnce() * request.functions * request.orders.wanted;
+  const int64_t room = request.layout.asEvaluated || results <= Worker<T, Cell>::ownRoom ? 0 : results;
   df::Block<T> staging;
   if (room > 0 && !(staging = df::allocate<T>(threads * room))) return DfStatusNoMemory;
 

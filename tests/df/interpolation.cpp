@@ -214,18 +214,27 @@ TYPED_TEST(Interpolation, RefusesWhatItCannotDo) {
   for (const int64_t layout : {1, 0x40, 0x300})
     EXPECT_EQ((Call<T>{.points = {1, 2}, .layout = layout}.run(task)), DfStatusBadInterpLayout);
 
-  // Only the block that is worked on needs memory, and only when it has to be rearranged.
+  // Only the block that is worked on needs memory, and only when it has to be rearranged and has many results.
   Threads::usable = 2;
-  for (const auto& [layout, status] : {std::pair{0, 0}, {0x20, int{DfStatusNoMemory}}}) {
+  for (const auto& [layout, orders, status] : {std::tuple{0, 6, 0}, {0x20, 2, 0}, {0x20, 6, int{DfStatusNoMemory}}}) {
     const int live = Allocations::live;
     Allocations::failing = 0;
-    Call<T> call{.points = std::vector<T>(2000, 1), .layout = layout};
+    Call<T> call{.points = std::vector<T>(2000, 1), .orders = std::vector<int64_t>(orders, 1), .layout = layout};
     EXPECT_EQ(call.run(task), status);
     Allocations::failing = -1;
     EXPECT_EQ(call.results.front(), status == 0 ? cubic(0, 1, 0) : unset);
-    EXPECT_EQ(call.results.back(), status == 0 ? cubic(1, 1, 0) : unset);
     EXPECT_EQ(Allocations::live, live);
   }
+}
+
+TYPED_TEST(Interpolation, FailingLookUpsKeepTheBlocksBefore) {
+  using T = TypeParam;
+  const Functions<T> lookUp(0, 6, false, false);
+  Call<T> call{.points = std::vector<T>(200, 1)};
+  call.points[190] = 0.5;
+  EXPECT_EQ(call.run(*lookUp.task), DfStatusLookupNotANode);
+  EXPECT_EQ(call.results[127], lookUp(0, 1, 0));
+  EXPECT_EQ(call.results[128], unset);
 }
 
 TYPED_TEST(Interpolation, CallBacksCanEndIt) {
