@@ -19,32 +19,37 @@ bool isOneOf(int64_t value, Values... values) {
   return ((value == values) || ...);
 }
 
-/// Entries that the task's arrays of pointers have at least, whatever is edited.
-int64_t entriesOf(int64_t functions) { return std::max<int64_t>(functions, 1); }
-int64_t valueEntriesOf(int64_t functions, int64_t hint) { return hint == DfHintColumns ? 1 : entriesOf(functions); }
+/// Arrays of function values that a layout has.
+int64_t arraysOf(int64_t functions, int64_t hint) {
+  return hint == DfHintColumns ? 1 : std::max<int64_t>(functions, 1);
+}
 
-/// Gives the task a new array of `size` pointers, the first `kept` of them the old ones and the others null.
+/// Makes room for so many pointers, the new ones null. An array never gets shorter: a caller who works on fewer
+/// functions for a while finds the others as they were.
 template <class P>
-DfStatus renew(P*& pointers, int64_t size, int64_t kept) {
-  df::Block<P> fresh = df::allocate<P>(size);
-  if (!fresh) return DfStatusNoMemory;
-  std::fill_n(fresh.get(), size, nullptr);
-  std::copy_n(pointers, kept, fresh.get());
+DfStatus makeRoom(P*& pointers, int64_t& room, int64_t size) {
+  if (size <= room) return DfStatusOk;
+  df::Block<P> longer = df::allocate<P>(size);
+  if (!longer) return DfStatusNoMemory;
+  std::copy_n(pointers, room, longer.get());
+  std::fill_n(longer.get() + room, size - room, nullptr);
   df::release(pointers);
-  pointers = fresh.release();
+  pointers = longer.release();
+  room = size;
   return DfStatusOk;
 }
 
 /// The same without the old ones; without memory, the task has no array.
 template <class P>
-DfStatus replace(P*& pointers, int64_t size) {
+DfStatus replace(P*& pointers, int64_t& room, int64_t size) {
   df::release(pointers);
-  return renew(pointers, size, 0);
+  room = 0;
+  return makeRoom(pointers, room, size);
 }
 
 template <class T>
 DfStatus setValues(DFTask1D<T>& task, const T* y, int64_t ny, int64_t hint) {
-  if (replace(task.yPtrs, valueEntriesOf(ny, hint)) != DfStatusOk) return DfStatusNoMemory;
+  if (replace(task.yPtrs, task.yRoom, arraysOf(ny, hint)) != DfStatusOk) return DfStatusNoMemory;
   task.yPtrs[0] = y;
   if (isOneOf(hint, 0, DfHintRows))
     for (int64_t j = 1; j < ny; ++j) task.yPtrs[j] = y + j * task.nx;
@@ -55,7 +60,7 @@ template <class T>
 DfStatus setCoefficients(DFTask1D<T>& task, T* coefficients, int64_t hint) {
   constexpr int64_t subbotin = 1;  // the spline type with a piece for every node
   if (task.ny < 1) return DfStatusBadFunctionCount;
-  if (replace(task.coeffPtrs, task.ny) != DfStatusOk) return DfStatusNoMemory;
+  if (replace(task.coeffPtrs, task.coeffRoom, task.ny) != DfStatusOk) return DfStatusNoMemory;
   task.coeffPtrs[0] = coefficients;
   const int64_t pieces = task.splineType == subbotin ? task.nx : task.nx - 1;
   if ((hint & DfHintSeparate) == 0)
@@ -122,13 +127,13 @@ DfStatus editIndexed(DFTask1D<T>* task, int64_t id, int64_t index, const T* p) {
   if (id == DfIdValues && task->yHint == DfHintColumns) return DfStatusBadValueHint;
   if (index < 0 || index >= task->ny) return DfStatusBadFunctionIndex;
   // The first array that a caller names may be any function's.
-  const auto set = [&](auto*& pointers, auto value) {
-    if (pointers == nullptr && renew(pointers, task->ny, 0) != DfStatusOk) return DfStatusNoMemory;
+  const auto set = [&](auto*& pointers, int64_t& room, auto value) {
+    if (makeRoom(pointers, room, task->ny) != DfStatusOk) return DfStatusNoMemory;
     pointers[index] = value;
     return DfStatusOk;
   };
-  if (id == DfIdValues) return p == nullptr ? DfStatusNullValues : set(task->yPtrs, p);
-  return p == nullptr ? DfStatusNullCoefficients : set(task->coeffPtrs, const_cast<T*>(p));
+  if (id == DfIdValues) return p == nullptr ? DfStatusNullValues : set(task->yPtrs, task->yRoom, p);
+  return p == nullptr ? DfStatusNullCoefficients : set(task->coeffPtrs, task->coeffRoom, const_cast<T*>(p));
 }
 
 template <class T>
@@ -198,15 +203,12 @@ DfStatus queryIndexed(const DFTask1D<T>* task, int64_t id, int64_t index, const 
   return DfStatusOk;
 }
 
-/// A task with more functions than before needs longer arrays of pointers; the new entries stay null until they are
-/// set.
+/// A task with more functions than ever needs longer arrays of pointers, if it has any.
 template <class T>
 DfStatus resizeFunctions(DFTask1D<T>& task, int64_t ny, int64_t yHint) {
-  const int64_t values = valueEntriesOf(task.ny, task.yHint), newValues = valueEntriesOf(ny, yHint);
-  if (task.yPtrs != nullptr && newValues > values && renew(task.yPtrs, newValues, values) != DfStatusOk)
+  if (task.yPtrs != nullptr && makeRoom(task.yPtrs, task.yRoom, arraysOf(ny, yHint)) != DfStatusOk)
     return DfStatusNoMemory;
-  if (task.coeffPtrs != nullptr && ny > task.ny && renew(task.coeffPtrs, ny, task.ny) != DfStatusOk)
-    return DfStatusNoMemory;
+  if (task.coeffPtrs != nullptr && makeRoom(task.coeffPtrs, task.coeffRoom, ny) != DfStatusOk) return DfStatusNoMemory;
   task.ny = ny;
   task.yHint = yHint;
   return DfStatusOk;

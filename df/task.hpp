@@ -61,7 +61,7 @@ struct DFTaskHeader {
 };
 
 /// A data-fitting task. Callers keep the nodes, values, conditions and coefficients; the task owns only the two arrays
-/// of pointers to them and the bin table. Front ends were compiled against this layout.
+/// of pointers to them and the bin table. Front ends were compiled against this layout, up to binScale.
 ///
 /// The coefficients of function j start at coeffPtrs[j]: piece after piece, `order` values each, in ascending powers of
 /// (t - left node of the piece). A Subbotin spline has nx pieces, each about the node inside it; others have nx - 1.
@@ -86,6 +86,7 @@ struct DFTask1D {
   std::int64_t binCount;
   std::int64_t* binTable;  // null: no table fits the nodes, search all of them
   T binScale;
+  std::int64_t yRoom, coeffRoom;  // lengths of the arrays of pointers
 
   df::Grid<T> grid() const { return {nx, x, xHint}; }
   df::ValueView<T> values() const { return {yPtrs, yHint, ny}; }
@@ -113,9 +114,9 @@ struct DFTask1D {
     return pointers != nullptr && std::find(pointers, pointers + count, nullptr) == pointers + count;
   }
 };
-static_assert(sizeof(DFTask1D<float>) == 160 && sizeof(DFTask1D<double>) == 160);
 static_assert(offsetof(DFTask1D<double>, nx) == 16 && offsetof(DFTask1D<double>, flag23) == 128 &&
-              offsetof(DFTask1D<double>, binCount) == 136 && offsetof(DFTask1D<double>, binScale) == 152);
+              offsetof(DFTask1D<double>, binCount) == 136 && offsetof(DFTask1D<double>, binScale) == 152 &&
+              offsetof(DFTask1D<float>, binScale) == 152);
 
 /// Names of a task's fields for the editors and queries: 1 to 5 are pointers, 14 to 23 integers.
 enum : std::int64_t {

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <limits>
 #include <random>
@@ -90,6 +91,18 @@ TEST(Task, PointersThatWereNeverGivenAreNullAndHaveRoom) {
   EXPECT_EQ(ozt_df_kernel_dEditIdxPtr(columns, 2, 0, y5), DfStatusBadValueHint);
   EXPECT_EQ(columns.set(17, 0x80), 0);
   EXPECT_THAT(pointers(columns->yPtrs, 2), ElementsAre(y5, nullptr));
+}
+
+TEST(Task, PointersOutlastAWhileWithoutTheirFunctions) {
+  double c[24];
+  Task<double> task(5, x5, 0, 3, y5, 0, 0);
+  EXPECT_EQ(ozt_df_kernel_dEditPPSpline1D(task, 2, 0, 0, nullptr, 0, nullptr, c, 0), 0);
+  for (const auto& [id, value, before] : {std::array<int64_t, 3>{16, 1, 3}, {17, 0x20, 0x10}}) {
+    EXPECT_EQ(task.set(id, value), 0);
+    EXPECT_EQ(task.set(id, before), 0);
+    EXPECT_THAT(pointers(task->yPtrs, 3), ElementsAre(y5, y5 + 5, y5 + 10));
+    EXPECT_THAT(pointers(task->coeffPtrs, 3), ElementsAre(c, c + 8, c + 16));
+  }
 }
 
 TEST(Task, IntegerEditorChecksAndStores) {
