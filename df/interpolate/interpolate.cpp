@@ -32,24 +32,21 @@ constexpr int64_t cellsAreGiven = 4, cellsAreWanted = 2;  // interpolation types
 template <class T>
 struct Request {
   const DFTask1D<T>& task;
+  const df::Call<T>& call;
   DFSplineKind kind;
   DFSearchMethod method;
-  df::Grid<T> points;  // one by one, or evenly spaced
-  df::Orders orders;
-  UserFunction<T> userFunctions[3];  // by region
-  DFSearchCallBack<T> searchCb;
-  void* searchCbParams;
-  const T* searchHint;
   void* cells;  // the caller's, or null where they are neither given nor wanted
-  T* results;
   df::Layout layout = {};
 
+  const df::Grid<T> points = {call.pointCount, call.points, call.pointHint};  // one by one, or evenly spaced
+  const df::Orders orders = {call.orderCount, call.orderFlags, task.head.wideIntegers()};
+  const UserFunction<T> userFunctions[3] = {call.left, call.inside, call.right};  // by region
   const int64_t nx = task.nx, functions = std::max<int64_t>(task.ny, 1);
   const df::Grid<T> nodes = task.grid();
   const df::SubbotinKnots<T> knots = task.subbotinKnots();
   const bool anyUserFunction = std::ranges::any_of(userFunctions, &UserFunction<T>::call);
   const bool cellsGiven = method == DFSearchMethod::CellsGiven;
-  const T searchParameter = cellsGiven ? 0 : df::searchParameter(task, method, searchHint);
+  const T searchParameter = cellsGiven ? 0 : df::searchParameter(task, method, call.searchHint);
   const int64_t cellMode = (task.head.wideIntegers() ? DFCellModeWide : 0) | (cells ? DFCellModeCallers : 0);
   const DfStatus missing = df::checkFunctions(task, kind);
   const bool zeros = orders.highest >= df::derivativesOf(kind, task.order);  // evaluators leave them out
@@ -57,7 +54,7 @@ struct Request {
   /// How many points are worked on at once. Long blocks take less time; but call-backs see the blocks, and whoever asks
   /// for a look-up that fails finds the results of those before.
   int64_t pointsAtOnce() const {
-    if (anyUserFunction || searchCb != nullptr || kind == DFSplineKind::LookUp) return blockLength;
+    if (anyUserFunction || call.searchCb != nullptr || kind == DFSplineKind::LookUp) return blockLength;
     if (layout.asEvaluated) return longBlock;
     const int64_t fitting = stagedBytes / static_cast<int64_t>(functions * orders.wanted * sizeof(T));
     return std::clamp(fitting / blockLength * blockLength, blockLength, longBlock);
@@ -72,8 +69,8 @@ struct Request {
   template <class Cell>
   int search(const T* t, int64_t count, Cell& position, Cell* found, std::int32_t* flags) const {
     return df::Kernels<T, Cell>::search[static_cast<int64_t>(method)](
-        nx, task.x, count, t, &position, searchHint, task.binCount, task.binTable, found, cellMode, searchCb,
-        searchCbParams, nullptr, flags, searchParameter);
+        nx, task.x, count, t, &position, call.searchHint, task.binCount, task.binTable, found, cellMode, call.searchCb,
+        call.searchCbParams, nullptr, flags, searchParameter);
   }
 };
 
@@ -120,7 +117,7 @@ class Worker {
       for (int64_t i = 0; i < count; ++i) made[i] = points[first + i];
       t = made;
     }
-    T* const results = layout.asEvaluated ? request_.results + first * orders.wanted : staging_;
+    T* const results = layout.asEvaluated ? request_.call.results + first * orders.wanted : staging_;
     const int64_t rows = layout.asEvaluated ? points.nx : count;
     for (int64_t j = 0; j < request_.functions && request_.zeros; ++j)
       std::fill_n(results + j * rows * orders.wanted, count * orders.wanted, T{0});
@@ -203,7 +200,7 @@ class Worker {
         for (int64_t j = 0; j < request_.functions; ++j)
           for (int64_t d = 0; d < orders; ++d) {
             const T* const __restrict from = staging_ + j * count * orders + d;
-            T* const __restrict to = request_.results + j * layout.function + first * distance + d * layout.order;
+            T* const __restrict to = request_.call.results + j * layout.function + first * distance + d * layout.order;
             for (int64_t i = 0; i < count; ++i) to[i * distance] = from[i * orders];
           }
       };
@@ -249,18 +246,7 @@ int interpolateBlocks(const Request<T>& request, const ThreadingServices* thread
 template <class T>
 [[gnu::noinline]] int interpolatePoints(const DFTask1D<T>& task, DFSplineKind kind, DFSearchMethod method, void* cells,
                                         df::Call<T> call) {
-  const bool wide = task.head.wideIntegers();
-  Request<T> request = {.task = task,
-                        .kind = kind,
-                        .method = method,
-                        .points = {call.pointCount, call.points, call.pointHint},
-                        .orders = {call.orderCount, call.orderFlags, wide},
-                        .userFunctions = {call.left, call.inside, call.right},
-                        .searchCb = call.searchCb,
-                        .searchCbParams = call.searchCbParams,
-                        .searchHint = call.searchHint,
-                        .cells = cells,
-                        .results = call.results};
+  Request<T> request = {task, call, kind, method, cells};
   const df::Orders& orders = request.orders;
   const DfStatus status =
       df::Layout::choose(call.resultHint, request.functions, call.pointCount, orders.wanted, request.layout);
@@ -271,7 +257,8 @@ template <class T>
            : orders.first[0] == 0 ? DfStatusLookupValueNotRequested
                                   : DfStatusOk;
   }
-  const bool wideCells = cells != nullptr ? wide : task.nx >= std::numeric_limits<std::int32_t>::max();
+  const bool wideCells =
+      cells != nullptr ? task.head.wideIntegers() : task.nx >= std::numeric_limits<std::int32_t>::max();
   return wideCells ? interpolateBlocks<int64_t>(request, call.threading)
                    : interpolateBlocks<std::int32_t>(request, call.threading);
 }

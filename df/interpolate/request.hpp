@@ -38,24 +38,29 @@ struct Layout {
 
   static DfStatus choose(std::int64_t hint, std::int64_t functions, std::int64_t points, std::int64_t orders,
                          Layout& layout) {
+    const Layout rows = {points * orders, orders, 1};
     switch (hint) {
       case 0:
       case DfHintRows:
       case DfHintSeparate:
-        layout = {points * orders, orders, 1, true};
-        return DfStatusOk;
+        layout = rows;
+        break;
       case DfHintColumns:
         layout = {orders * points, 1, points};
-        return DfStatusOk;
+        break;
       case 0x100:
         layout = {orders, functions * orders, 1};
-        return DfStatusOk;
+        break;
       case 0x200:
         layout = {1, orders * functions, functions};
-        return DfStatusOk;
+        break;
       default:
         return DfStatusBadInterpLayout;
     }
+    // With one function, or one order, other layouts are the same as rows.
+    layout.asEvaluated = layout.point == rows.point && (layout.order == rows.order || orders == 1) &&
+                         (layout.function == rows.function || functions == 1);
+    return DfStatusOk;
   }
 };
 
