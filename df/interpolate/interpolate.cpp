@@ -263,9 +263,11 @@ template <class T>
                    : interpolateBlocks<std::int32_t>(request, call.threading);
 }
 
-/// Inline, so that the arguments stay where they are: a single point takes less time than writing them down again.
-template <class T>
-[[gnu::always_inline]] inline int interpolate(const DFTask1D<T>& task, const df::Call<T>& call) {
+/// The arguments stay where they are until there are points enough: a single one takes less time than writing them down
+/// again.
+template <class T, class Arguments>
+[[gnu::always_inline]] inline int interpolate(const DFTask1D<T>& task, const Arguments& arguments) {
+  const df::Call<T> call = arguments();
   const bool cellsGiven = call.type == cellsAreGiven && call.cells != nullptr;
   const bool cellsWanted = (call.type & cellsAreWanted) != 0 && call.cells != nullptr;
   DFSplineKind kind;
@@ -280,7 +282,7 @@ template <class T>
   if (onePoint && !cellsWanted && kind <= DFSplineKind::Cubic && call.orderCount <= 4 && task.ny <= 1 &&
       call.searchCb == nullptr)
     return df::interpolatePoint(task, call, cellsGiven);
-  return interpolatePoints(task, kind, method, cellsGiven || cellsWanted ? call.cells : nullptr, call);
+  return interpolatePoints(task, kind, method, cellsGiven || cellsWanted ? call.cells : nullptr, arguments());
 }
 
 }  // namespace
@@ -294,9 +296,11 @@ template <class T>
       void* searchCbParams, const ThreadingServices* threading) {                                                   \
     const df::UserFunction<T> left = {leftCb, leftCbParams}, right = {rightCb, rightCbParams},                      \
                               inside = {interpCb, interpCbParams};                                                  \
-    return interpolate<T>(                                                                                          \
-        *task, {interpType, pointCount, points, pointHint, derivOrderCount, derivOrders, searchHint, results,       \
-                resultHint, cells, left, right, inside, searchCb, searchCbParams, threading});                      \
+    return interpolate<T>(*task, [=] {                                                                              \
+      return df::Call<T>{interpType,     pointCount, points, pointHint, derivOrderCount, derivOrders, searchHint,   \
+                         results,        resultHint, cells,  left,      right,           inside,      searchCb,     \
+                         searchCbParams, threading};                                                                \
+    });                                                                                                             \
   }
 DF_INTERPOLATE(s, float)
 DF_INTERPOLATE(d, double)
