@@ -307,6 +307,24 @@ TEST(Frame, ReportsInOrderAndTakesTheResultsOfTheCallBack) {
   EXPECT_GT(reporting, 0);
 }
 
+namespace {
+double seen[256], unseen = 0;
+int countUnseen(ErrorContext* context) {
+  unseen = std::count(seen, seen + 2 * (context->index / 32 * 32), 0);
+  return 0;
+}
+}  // namespace
+
+TEST(Frame, CallBacksFindTheResultsOfEarlierRounds) {
+  double a[128];
+  std::fill_n(a, 128, 2);
+  a[100] = -1;
+  ozt_tup_kernel_SetErrorCallBack(countUnseen);
+  callStrided(findOperation("dLn")->entry(HA, true), 128, {{{a}, {seen, 2}}});
+  ozt_tup_kernel_ClearErrorCallBack();
+  EXPECT_EQ(unseen, 96);  // the places between the results
+}
+
 // A quiet NaN raises the invalid flag in the whole rounds of a strided call, but not among the elements behind them.
 TEST(Frame, StridedRoundsShowInFlags) {
   constexpr int never = INT_MAX;

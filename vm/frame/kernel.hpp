@@ -211,6 +211,7 @@ class Kernel {
       n += std::popcount(mask);
       if (const std::uint64_t left = isAny<Infinity | NotANumber>(pass->x[0]); left != 0) [[unlikely]] {
         environment.beforeSpecials();
+        publish(part, call, i);
         finishSpecials(f, pass, left, call, part.first + i);
       }
       for (int j = 0; j < results; ++j) store(part.y[j] + i, pass->y[j]);
@@ -242,6 +243,7 @@ class Kernel {
         if (const std::uint64_t left = settle(f, pass, special, environment); left != 0) [[unlikely]] {
           Pass copy[V];  // so that the others stay in registers
           std::copy(pass, pass + V, copy);
+          publish(part, call, i);
           finishSpecials(f, copy, left, call, part.first + i);
           std::copy(copy, copy + V, pass);
         }
@@ -380,6 +382,14 @@ class Kernel {
     alignas(64) Argument x[arguments][V * lanes];
     alignas(64) Result y[results][V * lanes];
   };
+
+  /// Copies the results before element i to their places: error callbacks find all earlier rounds in the caller's
+  /// array.
+  static void publish(const Part& part, const Call& call, long i) {
+    for (int j = 0; j < results; ++j)
+      if (Result* const first = call.r[j].at(part.first); part.y[j] != first)
+        distribute(part.y[j], i, first, call.r[j].increment);
+  }
 
   template <int V>
   [[gnu::noinline]] static void finishSpecials(const F& f, Pass (&pass)[V], std::uint64_t special, const Call& call,
