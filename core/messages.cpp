@@ -1,9 +1,9 @@
 // The numbered messages of the vector-math error handler, on the standard error stream.
-#include "platform/core.hpp"
-#include "platform/export.hpp"
-
 #include <cstdarg>
 #include <cstdio>
+
+#include "platform/core.hpp"
+#include "platform/export.hpp"
 
 namespace {
 struct Message {

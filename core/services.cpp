@@ -1,12 +1,13 @@
 // Memory, environment, locks and processor questions.
-#include "platform/core.hpp"
-#include "platform/export.hpp"
+#include <unistd.h>
 
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <thread>
-#include <unistd.h>
+
+#include "platform/core.hpp"
+#include "platform/export.hpp"
 
 OZT_EXPORT void* ozt_serv_allocate(std::size_t size, std::size_t alignment) {
   void* block = nullptr;

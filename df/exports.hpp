@@ -11,19 +11,28 @@
 
 struct ThreadingServices;
 
+// clang-format off
 /// How cells are found; also the slot in the kernel tables below.
-#define DF_SEARCH_METHODS(X, ...)                                                            \
-  X(Uniform, __VA_ARGS__)                                                                    \
-  X(QuasiUniform, __VA_ARGS__)                                                               \
-  X(Sorted, __VA_ARGS__) X(Peak, __VA_ARGS__) X(Hybrid, __VA_ARGS__) X(UserDef, __VA_ARGS__) \
-      X(UniUserDef, __VA_ARGS__)
+#define DF_SEARCH_METHODS(X, ...) \
+  X(Uniform, __VA_ARGS__)         \
+  X(QuasiUniform, __VA_ARGS__)    \
+  X(Sorted, __VA_ARGS__)          \
+  X(Peak, __VA_ARGS__)            \
+  X(Hybrid, __VA_ARGS__)          \
+  X(UserDef, __VA_ARGS__)         \
+  X(UniUserDef, __VA_ARGS__)
 
 /// What kind of function is evaluated; also the slot in the evaluator tables below.
-#define DF_SPLINE_KINDS(X, ...)                                                                  \
-  X(Linear, __VA_ARGS__)                                                                         \
-  X(Quadratic, __VA_ARGS__)                                                                      \
-  X(Cubic, __VA_ARGS__) X(QuadSubb, __VA_ARGS__) X(Arbitr, __VA_ARGS__) X(StepLeft, __VA_ARGS__) \
-      X(StepRight, __VA_ARGS__) X(LookUp, __VA_ARGS__)
+#define DF_SPLINE_KINDS(X, ...) \
+  X(Linear, __VA_ARGS__)        \
+  X(Quadratic, __VA_ARGS__)     \
+  X(Cubic, __VA_ARGS__)         \
+  X(QuadSubb, __VA_ARGS__)      \
+  X(Arbitr, __VA_ARGS__)        \
+  X(StepLeft, __VA_ARGS__)      \
+  X(StepRight, __VA_ARGS__)     \
+  X(LookUp, __VA_ARGS__)
+// clang-format on
 
 #define DF_NAME(Name, ...) Name,
 enum class DFSearchMethod : std::int64_t { DF_SEARCH_METHODS(DF_NAME) CellsGiven };

@@ -1,9 +1,10 @@
-#include "platform/core.hpp"
+#include <gtest/gtest.h>
 
 #include <cstdlib>
-#include <gtest/gtest.h>
 #include <thread>
 #include <vector>
+
+#include "platform/core.hpp"
 
 TEST(CoreServices, EnvironmentValueThatDoesNotFitIsNotCut) {
   char buffer[8] = "old";

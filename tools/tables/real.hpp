@@ -74,7 +74,7 @@ class Real {
 
  private:
   template <class Set>
-    requires std::is_invocable_v<Set, mpfr_ptr>
+  requires std::is_invocable_v<Set, mpfr_ptr>
   explicit Real(Set set) {
     mpfr_init2(value, precision);
     set(value);

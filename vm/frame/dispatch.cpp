@@ -8,7 +8,8 @@
 
 #define TABLES(name, la, ha, ep, laCost, haCost, epCost)                                         \
   KERNEL(name, la)                                                                               \
-  KERNEL(name, ha) KERNEL(name, ep) AnyKernel ozt_tup_kernel_##name##_ttab[3] = {                \
+  KERNEL(name, ha)                                                                               \
+  KERNEL(name, ep) AnyKernel ozt_tup_kernel_##name##_ttab[3] = {                                 \
       ozt_tup_kernel_##name##_##la, ozt_tup_kernel_##name##_##ha, ozt_tup_kernel_##name##_##ep}; \
   extern "C" __attribute__((VISIBLE)) float ozt_tup_kernel_##name##_ctab[3];                     \
   float ozt_tup_kernel_##name##_ctab[3] = {laCost, haCost, epCost};

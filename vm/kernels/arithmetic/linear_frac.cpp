@@ -101,7 +101,7 @@ template <class T>
 #define EXPORT(t, T)                                                                                                   \
   OZT_EXPORT void ozt_tup_kernel_##t##LinearFrac_EXHAynn(int n, const T* a, const T* b, T scalea, T shifta, T scaleb,  \
                                                          T shiftb, T* r) {                                             \
-    const vm::Environment environment;                                                                           \
+    const vm::Environment environment;                                                                                 \
     vm::quotients<T>(n, a, b, {scalea, shifta}, {scaleb, shiftb}, r);                                                  \
   }                                                                                                                    \
   OZT_EXPORT void ozt_tup_kernel_##t##LinearFracI_EXHAynn(int n, const T* a, int inca, const T* b, int incb, T scalea, \
