@@ -1,4 +1,6 @@
 // Splines beside GSL's and the C++ library's, on a million points and a thousand nodes.
+#include "tests/support/splines.hpp"
+
 #include <benchmark/benchmark.h>
 #include <gsl/gsl_interp.h>
 
@@ -6,10 +8,8 @@
 #include <cmath>
 #include <random>
 #include <string>
-#include <type_traits>
 #include <vector>
 
-#include "df/exports.hpp"
 #include "platform/threads.hpp"
 
 namespace {
@@ -76,24 +76,12 @@ void search(benchmark::State& state, Order order, int64_t xHint, int64_t pointHi
   const Data<T> data(order);
   const T ends[] = {data.x.front(), data.x.back()}, hint[] = {0, 1, 0, 0, peak};
   std::vector<std::int32_t> cells(pointCount);
-  constexpr bool single = std::is_same_v<T, float>;
   DFTask1D<T>* task;
-  const T* const x = xHint == 4 ? ends : data.x.data();
-  if constexpr (single)
-    ozt_df_kernel_sNewTask1D(&task, nodeCount, x, xHint, 0, nullptr, 0, 0);
-  else
-    ozt_df_kernel_dNewTask1D(&task, nodeCount, x, xHint, 0, nullptr, 0, 0);
+  Api<T>::newTask(&task, nodeCount, xHint == 4 ? ends : data.x.data(), xHint, 0, nullptr, 0, 0);
   usableThreads = state.range(0);
-  for (auto _ : state) {
-    const auto run = [&](auto* entry) {
-      entry(task, 0, pointCount, data.points.data(), pointHint, peak < 0 ? nullptr : hint, cells.data(), nullptr,
-            nullptr, threading());
-    };
-    if constexpr (single)
-      run(ozt_df_kernel_sDFSearch1D);
-    else
-      run(ozt_df_kernel_dDFSearch1D);
-  }
+  for (auto _ : state)
+    Api<T>::search(task, 0, pointCount, data.points.data(), pointHint, peak < 0 ? nullptr : hint, cells.data(), nullptr,
+                   nullptr, threading());
   countPoints(state);
   ozt_df_kernel_DeleteTask(&task);
 }
@@ -171,21 +159,15 @@ void interpolate(benchmark::State& state, Order order, int64_t pointHint, int64_
   const int64_t width = state.range(0) + 1, perCall = state.range(2);
   usableThreads = state.range(1);
   std::vector<T> results(pointCount * width);
-  const auto run = [&](auto* newTask, auto* editSpline, auto* entry) {
-    DFTask1D<T>* task;
-    newTask(&task, nodeCount, data.x.data(), 0, 1, y.data(), 0, 0);
-    editSpline(task, 4, 0, 0, nullptr, 0, nullptr, coefficients.data(), 0);
-    for (auto _ : state)
-      for (int64_t i = 0; i < pointCount; i += perCall)
-        entry(task, 0, 0, std::min(perCall, pointCount - i), &data.points[i], pointHint, width, orders, nullptr,
-              &results[i * width], layout, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
-              nullptr, threading());
-    ozt_df_kernel_DeleteTask(&task);
-  };
-  if constexpr (std::is_same_v<T, float>)
-    run(ozt_df_kernel_sNewTask1D, ozt_df_kernel_sEditPPSpline1D, ozt_df_kernel_sDFInterpolate1D);
-  else
-    run(ozt_df_kernel_dNewTask1D, ozt_df_kernel_dEditPPSpline1D, ozt_df_kernel_dDFInterpolate1D);
+  DFTask1D<T>* task;
+  Api<T>::newTask(&task, nodeCount, data.x.data(), 0, 1, y.data(), 0, 0);
+  Api<T>::editSpline(task, 4, 0, 0, nullptr, 0, nullptr, coefficients.data(), 0);
+  for (auto _ : state)
+    for (int64_t i = 0; i < pointCount; i += perCall)
+      Api<T>::interpolate(task, 0, 0, std::min(perCall, pointCount - i), &data.points[i], pointHint, width, orders,
+                          nullptr, &results[i * width], layout, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                          nullptr, nullptr, nullptr, threading());
+  ozt_df_kernel_DeleteTask(&task);
   countPoints(state);
 }
 
@@ -252,20 +234,13 @@ void construct(benchmark::State& state, int64_t order, int64_t yHint) {
   std::vector<T> x, y(nodes * functions), second(nodes), coefficients(functions * (nodes - 1) * order);
   for (int64_t i = 0; i < nodes; ++i) x.push_back(i + std::sin(i) / 3);
   for (std::size_t i = 0; i < y.size(); ++i) y[i] = std::cos(i);
-  const auto run = [&](auto* newTask, auto* editSpline, auto* entry) {
-    constexpr int64_t freeEnds = 2, given = 8;
-    DFTask1D<T>* task;
-    newTask(&task, nodes, x.data(), 0, functions, y.data(), yHint, 0);
-    editSpline(task, order, 0, freeEnds, nullptr, given, second.data(), coefficients.data(), 0);
-    for (auto _ : state) entry(task, 0, 0, threading());
-    ozt_df_kernel_DeleteTask(&task);
-  };
-  if constexpr (std::is_same_v<T, float>)
-    run(ozt_df_kernel_sNewTask1D, ozt_df_kernel_sEditPPSpline1D,
-        order == 2 ? ozt_df_kernel_sDFLinearSpline1D : ozt_df_kernel_sDFDefaultCubicSpline1D);
-  else
-    run(ozt_df_kernel_dNewTask1D, ozt_df_kernel_dEditPPSpline1D,
-        order == 2 ? ozt_df_kernel_dDFLinearSpline1D : ozt_df_kernel_dDFDefaultCubicSpline1D);
+  constexpr int64_t freeEnds = 2, given = 8;
+  DFTask1D<T>* task;
+  Api<T>::newTask(&task, nodes, x.data(), 0, functions, y.data(), yHint, 0);
+  Api<T>::editSpline(task, order, 0, freeEnds, nullptr, given, second.data(), coefficients.data(), 0);
+  const auto build = order == 2 ? Api<T>::linear : Api<T>::defaultCubic;
+  for (auto _ : state) build(task, 0, 0, threading());
+  ozt_df_kernel_DeleteTask(&task);
   state.SetItemsProcessed(state.iterations() * functions * (nodes - 1));
 }
 

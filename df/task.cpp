@@ -5,8 +5,8 @@
 #include <cstring>
 
 #include "df/exports.hpp"
-#include "df/memory.hpp"
 #include "df/search/bin_table.hpp"
+#include "platform/memory.hpp"
 
 namespace {
 
@@ -29,11 +29,11 @@ int64_t arraysOf(int64_t functions, int64_t hint) {
 template <class P>
 DfStatus makeRoom(P*& pointers, int64_t& room, int64_t size) {
   if (size <= room) return DfStatusOk;
-  df::Block<P> longer = df::allocate<P>(size);
+  core::Block<P> longer = core::allocate<P>(size);
   if (!longer) return DfStatusNoMemory;
   std::copy_n(pointers, room, longer.get());
   std::fill_n(longer.get() + room, size - room, nullptr);
-  df::release(pointers);
+  core::release(pointers);
   pointers = longer.release();
   room = size;
   return DfStatusOk;
@@ -42,7 +42,7 @@ DfStatus makeRoom(P*& pointers, int64_t& room, int64_t size) {
 /// The same without the old ones; without memory, the task has no array.
 template <class P>
 DfStatus replace(P*& pointers, int64_t& room, int64_t size) {
-  df::release(pointers);
+  core::release(pointers);
   room = 0;
   return makeRoom(pointers, room, size);
 }
@@ -79,7 +79,7 @@ DfStatus create(DFTask1D<T>** handle, int64_t nx, const T* x, int64_t xHint, int
   if (!isLayoutHint(yHint)) return DfStatusBadValueHint;
 
   // From here on the caller sees what there is of the task and deletes it after a failure.
-  DFTask1D<T>* task = *handle = df::allocate<DFTask1D<T>>(1).release();
+  DFTask1D<T>* task = *handle = core::allocate<DFTask1D<T>>(1).release();
   if (task == nullptr) return DfStatusNoMemory;
   std::memset(static_cast<void*>(task), 0, sizeof *task);
   task->nx = nx;
@@ -320,9 +320,9 @@ OZT_EXPORT int ozt_df_kernel_DeleteTask(void* handle) {
   std::memcpy(&task, handle, sizeof task);
   if (task == nullptr) return DfStatusNullTask;
   withTask(task, [](auto& known) {
-    df::release(known.yPtrs);
-    df::release(known.coeffPtrs);
-    df::release(known.binTable);
+    core::release(known.yPtrs);
+    core::release(known.coeffPtrs);
+    core::release(known.binTable);
     return DfStatusOk;
   });
   ozt_serv_deallocate(task);

@@ -88,6 +88,7 @@ struct DFTask1D {
   T binScale;
   std::int64_t yRoom, coeffRoom;  // lengths of the arrays of pointers
 
+  std::int64_t functions() const { return ny < 1 ? 1 : ny; }
   df::Grid<T> grid() const { return {nx, x, xHint}; }
   df::ValueView<T> values() const { return {yPtrs, yHint, ny}; }
   df::SubbotinKnots<T> subbotinKnots() const { return {nx, x, xHint, ic, icType}; }
@@ -107,8 +108,6 @@ struct DFTask1D {
   }
 
  private:
-  std::int64_t functions() const { return ny < 1 ? 1 : ny; }
-
   template <class P>
   static bool complete(P* pointers, std::int64_t count) {
     return pointers != nullptr && std::find(pointers, pointers + count, nullptr) == pointers + count;

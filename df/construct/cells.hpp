@@ -43,12 +43,12 @@ template <class T, std::size_t size>
 template <class T>
 [[gnu::always_inline]] inline void storePieces(T* to, int k, vm::Vec<T> c0, vm::Vec<T> c1) {
   constexpr int half = vm::Vec<T>::count / 2;
-  storeFirst(to, 2 * k, {vm::detail::zip(c0, c1, 0), vm::detail::zip(c0, c1, half)});
+  storeFirst(to, 2 * k, {vm::zip(c0, c1, 0), vm::zip(c0, c1, half)});
 }
 template <class T>
 [[gnu::always_inline]] inline void storePieces(T* to, int k, vm::Vec<T> c0, vm::Vec<T> c1, vm::Vec<T> c2,
                                                vm::Vec<T> c3) {
-  using vm::detail::zip;
+  using vm::zip;
   constexpr int half = vm::Vec<T>::count / 2;
   const vm::Vec<T> even[] = {zip(c0, c2, 0), zip(c0, c2, half)}, odd[] = {zip(c1, c3, 0), zip(c1, c3, half)};
   storeFirst(

@@ -11,14 +11,6 @@
 /// What the evaluators of all spline kinds share: their arguments, and vectors of points, cells and coefficients.
 namespace df {
 
-/// The caller's integers of either width.
-struct Integers {
-  const void* first;
-  bool wide;
-
-  std::int64_t operator[](std::int64_t i) const { return integerAt(first, wide, i); }
-};
-
 /// The arguments of an evaluator; DFEvaluator says more. Function j is the j-th one of this call.
 template <class T>
 struct Evaluation {

@@ -7,7 +7,7 @@
 #include <type_traits>
 
 #include "df/interpolate/evaluation.hpp"
-#include "df/memory.hpp"
+#include "platform/memory.hpp"
 
 /// Values and derivatives of all spline kinds at points whose cells are known. A kind is a small type that says which
 /// piece or node a point belongs to, and what that makes of it; evaluate() does the rest for all of them.
@@ -181,17 +181,17 @@ int askCallBack(const Evaluation<T>& e) {
   constexpr std::int64_t localResults = 1024, localPieces = 1024;
   T resultsHere[localResults];
   std::int64_t piecesHere[localPieces];
-  Block<T> allocatedResults;
-  Block<std::int64_t> allocatedPieces;
+  core::Block<T> allocatedResults;
+  core::Block<std::int64_t> allocatedPieces;
 
   const std::int64_t width = e.resultsPerPoint, count = e.functions * e.pointCount * width;
-  if (count > localResults && !(allocatedResults = allocate<T>(count))) return DfStatusNoMemory;
+  if (count > localResults && !(allocatedResults = core::allocate<T>(count))) return DfStatusNoMemory;
   T* const results = allocatedResults ? allocatedResults.get() : resultsHere;
   std::fill_n(results, count, T{0});
 
   const auto* pieces = static_cast<const std::int64_t*>(e.cells.first);
   if (!e.cells.wide) {
-    if (e.pointCount > localPieces && !(allocatedPieces = allocate<std::int64_t>(e.pointCount)))
+    if (e.pointCount > localPieces && !(allocatedPieces = core::allocate<std::int64_t>(e.pointCount)))
       return DfStatusNoMemory;
     std::int64_t* const copy = allocatedPieces ? allocatedPieces.get() : piecesHere;
     std::copy_n(static_cast<const std::int32_t*>(e.cells.first), e.pointCount, copy);

@@ -7,10 +7,10 @@
 #include "df/exports.hpp"
 #include "df/interpolate/one_point.hpp"
 #include "df/interpolate/request.hpp"
-#include "df/memory.hpp"
 #include "df/parallel.hpp"
 #include "df/search/method.hpp"
 #include "df/spline_kind.hpp"
+#include "platform/memory.hpp"
 
 namespace {
 
@@ -41,7 +41,7 @@ struct Request {
   const df::Grid<T> points = {call.pointCount, call.points, call.pointHint};  // one by one, or evenly spaced
   const df::Orders orders = {call.orderCount, call.orderFlags, task.head.wideIntegers()};
   const UserFunction<T> userFunctions[3] = {call.left, call.inside, call.right};  // by region
-  const int64_t nx = task.nx, functions = std::max<int64_t>(task.ny, 1);
+  const int64_t nx = task.nx, functions = task.functions();
   const df::Grid<T> nodes = task.grid();
   const df::SubbotinKnots<T> knots = task.subbotinKnots();
   const bool anyUserFunction = std::ranges::any_of(userFunctions, &UserFunction<T>::call);
@@ -211,8 +211,8 @@ class Worker {
   const Request<T>& request_;
   T* staging_;
   int64_t pointsAtOnce_;
-  Cell position_ = 0;  // of a sorted search
-  std::int32_t flags_[blockLength];
+  Cell position_ = 0;                // of a sorted search
+  std::int32_t flags_[blockLength];  // for search call-backs, whose blocks are short
   // Side by side: the processor takes addresses for the same that are whole pages apart, and would wait.
   alignas(64) Cell cells_[longBlock];
   alignas(64) T staged_[ownRoom];
@@ -228,8 +228,8 @@ int interpolateBlocks(const Request<T>& request, const ThreadingServices* thread
 
   const int64_t results = request.pointsAtOnce() * request.functions * request.orders.wanted;
   const int64_t room = request.layout.asEvaluated || results <= Worker<T, Cell>::ownRoom ? 0 : results;
-  df::Block<T> staging;
-  if (room > 0 && !(staging = df::allocate<T>(threads * room))) return DfStatusNoMemory;
+  core::Block<T> staging;
+  if (room > 0 && !(staging = core::allocate<T>(threads * room))) return DfStatusNoMemory;
 
   std::atomic<int> failure = DfStatusOk;
   int last = DfStatusOk;

@@ -10,7 +10,8 @@
 /// no set-up, no memory and no kernel on the way.
 namespace df {
 
-/// The cell of a point inside the partition.
+/// The cell of a point inside the partition. No branch depends on where the point is: Nodes::notAbove, which starts
+/// from a guess, takes twice as long for random points.
 template <class T>
 std::int64_t cellOfPoint(const DFTask1D<T>& task, const Grid<T>& grid, T t) {
   if (grid.uniform) return UniformSearch<T>(task.nx, task.x, 1 / grid.h)(t);
@@ -32,7 +33,8 @@ std::int64_t cellOfPoint(const DFTask1D<T>& task, const Grid<T>& grid, T t) {
   return start + nodes.countInWindow(start, t);
 }
 
-/// A derivative at the distance d from where the piece with the coefficients c starts.
+/// A derivative at the distance d from where the piece with the coefficients c starts. The evaluators take other steps,
+/// and callers rely on the last bits of both.
 template <class T>
 T derivativeOfPiece(std::int64_t derivative, std::int64_t order, const T* c, T d) {
   const bool linear = order == 2, quadratic = order == 3;
@@ -59,7 +61,7 @@ template <class T>
   const T t = *call.points;
   const bool wide = task.head.wideIntegers();
   const Region region = regionOf(nodes, t);
-  const auto cell = [&] { return cellGiven ? integerAt(call.cells, wide, 0) : cellOfPoint(task, nodes, t); };
+  const auto cell = [&] { return cellGiven ? Integers{call.cells, wide}[0] : cellOfPoint(task, nodes, t); };
   const std::int64_t piece = region == Left ? 0 : region == Right ? task.nx - 2 : pieceOfCell(cell(), task.nx);
 
   const UserFunction<T> userFunction = region == Left ? call.left : region == Right ? call.right : call.inside;
@@ -72,7 +74,7 @@ template <class T>
   const T d = t - nodes[piece];
   T* result = call.results;
   for (std::int64_t order = 0; order < call.orderCount; ++order)
-    if (integerAt(call.orderFlags, wide, order) != 0) *result++ = derivativeOfPiece(order, task.order, coefficients, d);
+    if (Integers{call.orderFlags, wide}[order] != 0) *result++ = derivativeOfPiece(order, task.order, coefficients, d);
   if (result == call.results && call.orderCount >= 0) *result = derivativeOfPiece(0, task.order, coefficients, d);
   return DfStatusOk;
 }

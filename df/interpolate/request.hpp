@@ -7,10 +7,15 @@
 /// What a call of the interpolation entry wants, and where.
 namespace df {
 
-/// Entry i of a caller's array of integers.
-inline std::int64_t integerAt(const void* integers, bool wide, std::int64_t i) {
-  return wide ? static_cast<const std::int64_t*>(integers)[i] : static_cast<const std::int32_t*>(integers)[i];
-}
+/// A caller's array of integers, of 64 or 32 bits.
+struct Integers {
+  const void* first;
+  bool wide;
+
+  std::int64_t operator[](std::int64_t i) const {
+    return wide ? static_cast<const std::int64_t*>(first)[i] : static_cast<const std::int32_t*>(first)[i];
+  }
+};
 
 /// The derivatives that are wanted: the value alone when the caller names none.
 struct Orders {
@@ -22,7 +27,7 @@ struct Orders {
 
   Orders(std::int64_t count, const void* flags, bool wide) : count(count), flags(flags) {
     for (std::int64_t order = 0; order < count; ++order) {
-      if (integerAt(flags, wide, order) == 0) continue;
+      if (Integers{flags, wide}[order] == 0) continue;
       if (order < 4) first[order] = 1;
       ++wanted;
       highest = order;

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "df/memory.hpp"
+#include "platform/memory.hpp"
 
 namespace df {
 
 template <class T>
 void dropBinTable(DFTask1D<T>& task) {
-  release(task.binTable);
+  core::release(task.binTable);
   task.binCount = 0;
   task.binScale = 0;
 }
@@ -20,7 +20,7 @@ DfStatus buildBinTable(DFTask1D<T>& task) {
   const std::int64_t last = task.nx - 1;
   const std::int64_t bins = std::clamp<std::int64_t>(task.nx / 16, 16, 1024);
   task.binCount = bins;
-  Block<std::int64_t> table = allocate<std::int64_t>(2 * bins + 4);
+  core::Block<std::int64_t> table = core::allocate<std::int64_t>(2 * bins + 4);
   if (!table) return DfStatusNoMemory;
   std::int64_t* const pairs = table.get();
   const auto lo = [pairs](std::int64_t p) -> std::int64_t& { return pairs[2 * p]; };

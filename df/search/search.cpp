@@ -1,9 +1,9 @@
 // The search entry: chooses the method, makes evenly spaced points, and shares many points out among threads.
 #include "df/exports.hpp"
-#include "df/memory.hpp"
 #include "df/parallel.hpp"
 #include "df/search/method.hpp"
 #include "df/search/rules.hpp"
+#include "platform/memory.hpp"
 
 namespace {
 
@@ -119,9 +119,9 @@ int search(const DFTask1D<T>& task, int64_t count, const T* points, int64_t poin
 
   constexpr int64_t localPoints = 4096;
   T local[localPoints];
-  df::Block<T> allocated;
+  core::Block<T> allocated;
   if (pointHint == df::evenPoints) {
-    if (count > localPoints && !(allocated = df::allocate<T>(count))) return DfStatusNoMemory;
+    if (count > localPoints && !(allocated = core::allocate<T>(count))) return DfStatusNoMemory;
     T* const expanded = allocated ? allocated.get() : local;
     spread(points, count, expanded);
     points = expanded;

@@ -60,22 +60,22 @@ Vec<R> everySecond(Vec<R> a, Vec<R> b, int first) {
       single<R> ? _mm512_add_epi32(even, _mm512_set1_epi32(first)) : _mm512_add_epi64(even, _mm512_set1_epi64(first)));
 }
 
-/// Lanes a0, b0, a1, b1, … of the lower halves of a and b; `first` = half the lanes gives those of the upper halves.
-template <class R>
-Vec<R> zip(Vec<R> a, Vec<R> b, int first) {
-  const __m512i low = single<R> ? _mm512_setr_epi32(0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23)
-                                : _mm512_setr_epi64(0, 8, 1, 9, 2, 10, 3, 11);
-  return pick(
-      a, b,
-      single<R> ? _mm512_add_epi32(low, _mm512_set1_epi32(first)) : _mm512_add_epi64(low, _mm512_set1_epi64(first)));
-}
-
 // Every second element, such as the real parts of a complex array; those between them stay untouched.
 inline Vec<float> loadEven(const float* p) { return _mm512_maskz_loadu_ps(0x5555, p); }
 inline Vec<double> loadEven(const double* p) { return _mm512_maskz_loadu_pd(0x55, p); }
 inline void storeEven(float* p, Vec<float> x) { _mm512_mask_storeu_ps(p, 0x5555, x.v); }
 inline void storeEven(double* p, Vec<double> x) { _mm512_mask_storeu_pd(p, 0x55, x.v); }
 }  // namespace detail
+
+/// Lanes a0, b0, a1, b1, … of the lower halves of a and b; `first` = half the lanes gives those of the upper halves.
+template <class R>
+Vec<R> zip(Vec<R> a, Vec<R> b, int first) {
+  const __m512i low = detail::single<R> ? _mm512_setr_epi32(0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23)
+                                        : _mm512_setr_epi64(0, 8, 1, 9, 2, 10, 3, 11);
+  return detail::pick(a, b,
+                      detail::single<R> ? _mm512_add_epi32(low, _mm512_set1_epi32(first))
+                                        : _mm512_add_epi64(low, _mm512_set1_epi64(first)));
+}
 
 // Complex elements lie interleaved in memory and apart in a vector.
 template <class R>
@@ -94,8 +94,8 @@ Vec<std::complex<R>> load(const std::complex<R>* p) {
 }
 template <class R>
 void store(std::complex<R>* p, Vec<std::complex<R>> z) {
-  store(parts(p), detail::zip(z.re, z.im, 0));
-  store(parts(p) + Vec<R>::count, detail::zip(z.re, z.im, Vec<R>::count / 2));
+  store(parts(p), zip(z.re, z.im, 0));
+  store(parts(p) + Vec<R>::count, zip(z.re, z.im, Vec<R>::count / 2));
 }
 template <class R>
 Vec<std::complex<R>> load(const std::complex<R>* p, int k) {
@@ -106,8 +106,8 @@ Vec<std::complex<R>> load(const std::complex<R>* p, int k) {
 template <class R>
 void store(std::complex<R>* p, int k, Vec<std::complex<R>> z) {
   constexpr int lanes = Vec<R>::count;
-  store(parts(p), std::min(2 * k, lanes), detail::zip(z.re, z.im, 0));
-  store(parts(p) + lanes, std::max(2 * k - lanes, 0), detail::zip(z.re, z.im, lanes / 2));
+  store(parts(p), std::min(2 * k, lanes), zip(z.re, z.im, 0));
+  store(parts(p) + lanes, std::max(2 * k - lanes, 0), zip(z.re, z.im, lanes / 2));
 }
 
 namespace detail {
@@ -160,8 +160,8 @@ void scatter(T* p, long increment, Vec<T> x) {
   constexpr int lanes = Vec<T>::count;
   if constexpr (std::is_floating_point_v<T>)
     if (increment == 2) {
-      detail::storeEven(p, detail::zip(x, x, 0));
-      detail::storeEven(p + lanes, detail::zip(x, x, lanes / 2));
+      detail::storeEven(p, zip(x, x, 0));
+      detail::storeEven(p + lanes, zip(x, x, lanes / 2));
       return;
     }
   detail::scatter(p, increment, x);

@@ -8,7 +8,7 @@ template <class R>
 [[gnu::noinline]] void conjugate(int n, const std::complex<R>* a, std::complex<R>* r) {
   const MaskedExceptions environment;
   constexpr int lanes = Vec<R>::count;
-  const Vec<R> flip = detail::zip(Vec<R>(R(0)), Vec<R>(-R(0)), 0);
+  const Vec<R> flip = zip(Vec<R>(R(0)), Vec<R>(-R(0)), 0);
   const R* x = parts(a);
   R* y = parts(r);
   const long count = 2l * n;

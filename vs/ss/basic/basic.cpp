@@ -5,6 +5,7 @@
 
 #include "platform/core.hpp"
 #include "platform/linear_algebra.hpp"
+#include "platform/memory.hpp"
 #include "vs/rng/scalar.hpp"
 #include "vs/ss/basic/kernels.hpp"
 #include "vs/ss/basic/request.hpp"
@@ -17,21 +18,6 @@ namespace {
 // another; longer data are merged from blocks.
 template <class T>
 constexpr std::int64_t longestSum = std::is_same_v<T, float> ? 65536 : std::numeric_limits<std::int64_t>::max();
-
-template <class T>
-class Memory {
- public:
-  ~Memory() { ozt_serv_deallocate(data); }
-  bool allocate(std::int64_t count) {
-    if (count == 0) return true;
-    data = static_cast<T*>(ozt_serv_allocate(count * sizeof(T), blockAlignment));
-    return data != nullptr;
-  }
-  operator T*() const { return data; }
-
- private:
-  T* data = nullptr;
-};
 
 /// The means of the last two-pass call, which the task keeps for the next one. The values follow this head.
 struct alignas(blockAlignment) SavedMeans {
@@ -122,8 +108,8 @@ class Computation {
   bool productsAtEnd = false;  // those of all observations go into the matrix together
   bool longData = false;       // each thread has a second state to fill and merge
 
-  Memory<State<T>> states;  // the threads', then their second ones
-  Memory<T> vectors, matrices;
+  core::Block<State<T>> states;  // the threads', then their second ones
+  core::Block<T> vectors, matrices;
   SavedMeans* saved = nullptr;  // the task's; two-pass calls only
 };
 
@@ -152,18 +138,20 @@ bool Computation<T>::allocate() {
   const bool inPlace = products > 0 && !task.variableIndices && (matrix(firstMatrix()).storage & 3) == SSMatrixFull;
   constexpr std::int64_t line = blockAlignment / sizeof(T);  // threads don't write to each other's cache lines
   const std::int64_t length = (p + line - 1) / line * line, square = (p * p + line - 1) / line * line;
-  if (!states.allocate(count) || !vectors.allocate(count * orders * length) ||
-      !matrices.allocate((products - inPlace) * square))
-    return false;
+  states = core::allocate<State<T>>(count);
+  vectors = core::allocate<T>(count * orders * length);
+  if (products > inPlace) matrices = core::allocate<T>((products - inPlace) * square);
+  if (!states || !vectors || (products > inPlace && !matrices)) return false;
   if (twoPass && !allocateSavedMeans()) return false;
 
-  T* vector = vectors;
+  T* vector = vectors.get();
   for (std::int64_t i = 0; i < count; ++i) {
     State<T>& state = states[i] = {};
     for (int k = 0; k < keep.averages; ++k, vector += length) state.average[k] = vector;
     for (int k = 0; k < keep.centrals; ++k, vector += length) state.central[k] = vector;
     if (twoPass) state.average[0] = task.mean;
-    if (i < products) state.products = inPlace && i == 0 ? array(firstMatrix()) : matrices + (i - inPlace) * square;
+    if (i < products)
+      state.products = inPlace && i == 0 ? array(firstMatrix()) : matrices.get() + (i - inPlace) * square;
   }
   return true;
 }

@@ -5,7 +5,8 @@
 
 #include "platform/core.hpp"
 
-namespace df {
+/// Arrays from the core library.
+namespace core {
 
 struct Deallocate {
   void operator()(void* block) const { ozt_serv_deallocate(block); }
@@ -30,4 +31,4 @@ void release(T*& block) {
   block = nullptr;
 }
 
-}  // namespace df
+}  // namespace core

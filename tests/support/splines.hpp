@@ -1,0 +1,24 @@
+#pragma once
+
+#include "df/exports.hpp"
+
+/// The operations of one precision by one name.
+template <class T>
+struct Api;
+#define API(t, T)                                                                   \
+  template <>                                                                       \
+  struct Api<T> {                                                                   \
+    static constexpr auto newTask = ozt_df_kernel_##t##NewTask1D;                   \
+    static constexpr auto editPtr = ozt_df_kernel_##t##EditPtr;                     \
+    static constexpr auto editIdxPtr = ozt_df_kernel_##t##EditIdxPtr;               \
+    static constexpr auto editSpline = ozt_df_kernel_##t##EditPPSpline1D;           \
+    static constexpr auto queryPtr = ozt_df_kernel_##t##QueryPtr;                   \
+    static constexpr auto queryIdxPtr = ozt_df_kernel_##t##QueryIdxPtr;             \
+    static constexpr auto search = ozt_df_kernel_##t##DFSearch1D;                   \
+    static constexpr auto interpolate = ozt_df_kernel_##t##DFInterpolate1D;         \
+    static constexpr auto linear = ozt_df_kernel_##t##DFLinearSpline1D;             \
+    static constexpr auto defaultCubic = ozt_df_kernel_##t##DFDefaultCubicSpline1D; \
+  };
+API(s, float)
+API(d, double)
+#undef API
