@@ -82,6 +82,7 @@ constexpr auto byValue(void (*routine)(P*...)) {
 
 /// The routines of one element type, scalars by value:
 ///   LinearAlgebra<T>::syrk('u', 'n', p, n, 1, x, p, 0, covariance, p);
+/// Inside a thread callback only its member InCallback may multiply.
 template <class T>
 struct LinearAlgebra;
 #define OZT_LINEAR_ALGEBRA(t, T)                                                       \
@@ -94,6 +95,13 @@ struct LinearAlgebra;
     static constexpr auto trmm = linear_algebra::byValue(ozt_blas_##t##trmm);          \
     static constexpr auto ptrmm = linear_algebra::byValue(ozt_blas_##t##ptrmm);        \
     static constexpr auto symm = linear_algebra::byValue(ozt_blas_x##t##symm);         \
+    struct InCallback {                                                                \
+      static constexpr auto gemm = linear_algebra::byValue(ozt_blas_x##t##gemm);       \
+      static constexpr auto syrk = linear_algebra::byValue(ozt_blas_x##t##syrk);       \
+      static constexpr auto syr = linear_algebra::byValue(ozt_blas_x##t##syr);         \
+      static constexpr auto trmm = linear_algebra::byValue(ozt_blas_x##t##trmm_4tup);  \
+      static constexpr auto symm = linear_algebra::byValue(ozt_blas_x##t##symm);       \
+    };                                                                                 \
     static constexpr auto potrf = linear_algebra::byValue(ozt_lapack_##t##potrf);      \
     static constexpr auto potri = linear_algebra::byValue(ozt_lapack_##t##potri);      \
     static constexpr auto trtri = linear_algebra::byValue(ozt_lapack_##t##trtri);      \

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "df/exports.hpp"
-#include "vm/numerics/rows.hpp"
+#include "simd/rows.hpp"
 
 /// What constructions share. They take a run of cells at a time: first what depends on the partition alone, then every
 /// function's values there, and write a piece for each cell, a vector of cells at once.
@@ -13,7 +13,7 @@ namespace df {
 /// Calls f(i, k) for k cells from cell i on, until `count` are done. k is the number of lanes, but for the last call.
 template <class T, class F>
 [[gnu::always_inline]] inline void inVectors(std::int64_t count, const F& f) {
-  constexpr int lanes = vm::Vec<T>::count;
+  constexpr int lanes = simd::Vec<T>::count;
   std::int64_t i = 0;
   for (; i + lanes <= count; i += lanes) f(i, lanes);
   if (i < count) f(i, static_cast<int>(count - i));
@@ -21,19 +21,19 @@ template <class T, class F>
 
 /// The first k lanes from p; no other element is read.
 template <class T>
-[[gnu::always_inline]] inline vm::Vec<T> loadCells(const T* p, int k) {
-  return k == vm::Vec<T>::count ? vm::load(p) : vm::load(p, k);
+[[gnu::always_inline]] inline simd::Vec<T> loadCells(const T* p, int k) {
+  return k == simd::Vec<T>::count ? simd::load(p) : simd::load(p, k);
 }
 
 /// Writes the first `count` elements of some vectors one after another.
 template <class T, std::size_t size>
-[[gnu::always_inline]] inline void storeFirst(T* to, int count, const vm::Vec<T> (&vectors)[size]) {
-  constexpr int lanes = vm::Vec<T>::count;
-  for (const vm::Vec<T>& v : vectors) {
+[[gnu::always_inline]] inline void storeFirst(T* to, int count, const simd::Vec<T> (&vectors)[size]) {
+  constexpr int lanes = simd::Vec<T>::count;
+  for (const simd::Vec<T>& v : vectors) {
     if (count >= lanes)
-      vm::store(to, v);
+      simd::store(to, v);
     else if (count > 0)
-      vm::store(to, count, v);
+      simd::store(to, count, v);
     to += lanes;
     count -= lanes;
   }
@@ -41,16 +41,16 @@ template <class T, std::size_t size>
 
 /// Writes the pieces of k cells: each one's coefficients side by side, by ascending powers.
 template <class T>
-[[gnu::always_inline]] inline void storePieces(T* to, int k, vm::Vec<T> c0, vm::Vec<T> c1) {
-  constexpr int half = vm::Vec<T>::count / 2;
-  storeFirst(to, 2 * k, {vm::zip(c0, c1, 0), vm::zip(c0, c1, half)});
+[[gnu::always_inline]] inline void storePieces(T* to, int k, simd::Vec<T> c0, simd::Vec<T> c1) {
+  constexpr int half = simd::Vec<T>::count / 2;
+  storeFirst(to, 2 * k, {simd::zip(c0, c1, 0), simd::zip(c0, c1, half)});
 }
 template <class T>
-[[gnu::always_inline]] inline void storePieces(T* to, int k, vm::Vec<T> c0, vm::Vec<T> c1, vm::Vec<T> c2,
-                                               vm::Vec<T> c3) {
-  using vm::zip;
-  constexpr int half = vm::Vec<T>::count / 2;
-  const vm::Vec<T> even[] = {zip(c0, c2, 0), zip(c0, c2, half)}, odd[] = {zip(c1, c3, 0), zip(c1, c3, half)};
+[[gnu::always_inline]] inline void storePieces(T* to, int k, simd::Vec<T> c0, simd::Vec<T> c1, simd::Vec<T> c2,
+                                               simd::Vec<T> c3) {
+  using simd::zip;
+  constexpr int half = simd::Vec<T>::count / 2;
+  const simd::Vec<T> even[] = {zip(c0, c2, 0), zip(c0, c2, half)}, odd[] = {zip(c1, c3, 0), zip(c1, c3, half)};
   storeFirst(
       to, 4 * k,
       {zip(even[0], odd[0], 0), zip(even[0], odd[0], half), zip(even[1], odd[1], 0), zip(even[1], odd[1], half)});
@@ -58,11 +58,11 @@ template <class T>
 
 /// 1/h without a division.
 template <class T>
-vm::Vec<T> reciprocal(vm::Vec<T> h) {
+simd::Vec<T> reciprocal(simd::Vec<T> h) {
   constexpr int newtonSteps = sizeof(T) == 8 ? 2 : 1;
-  const vm::Vec<T> s = significand(h);
-  vm::Vec<T> r = reciprocalEstimate(s);
-  for (int step = 0; step < newtonSteps; ++step) r = fma(r, fnma(s, r, vm::Vec<T>(1)), r);
+  const simd::Vec<T> s = significand(h);
+  simd::Vec<T> r = reciprocalEstimate(s);
+  for (int step = 0; step < newtonSteps; ++step) r = fma(r, fnma(s, r, simd::Vec<T>(1)), r);
   return scale(r, -exponent(h));
 }
 
@@ -75,7 +75,7 @@ void forFunctions(const ValueView<T>& y, std::int64_t first, std::int64_t last, 
     for (std::int64_t j = first; j < last; ++j) build(j, y.arrays[j] + node);
     return;
   }
-  constexpr std::int64_t lanes = vm::Vec<T>::count, together = 4;
+  constexpr std::int64_t lanes = simd::Vec<T>::count, together = 4;
   T copies[together][longestRun + lanes];
   const T* const rows = y.arrays[0] + node * y.functions;
   if (y.functions < together) {
@@ -89,11 +89,11 @@ void forFunctions(const ValueView<T>& y, std::int64_t first, std::int64_t last, 
     // The last functions come with some before them, so that no row is read past its end.
     const std::int64_t start = std::min(first, y.functions - together);
     const auto copy = [&](std::int64_t i, auto row) {
-      const vm::Columns<T> c = vm::columns<T>([&](int lane) { return rows + row(lane) * y.functions + start; });
-      vm::store(copies[0] + i, c.a);
-      vm::store(copies[1] + i, c.b);
-      vm::store(copies[2] + i, c.c);
-      vm::store(copies[3] + i, c.d);
+      const simd::Columns<T> c = simd::columns<T>([&](int lane) { return rows + row(lane) * y.functions + start; });
+      simd::store(copies[0] + i, c.a);
+      simd::store(copies[1] + i, c.b);
+      simd::store(copies[2] + i, c.c);
+      simd::store(copies[3] + i, c.d);
     };
     std::int64_t i = 0;
     for (; i + lanes <= nodes; i += lanes) copy(i, [&](int lane) { return i + lane; });

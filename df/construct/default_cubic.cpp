@@ -9,7 +9,7 @@ using std::int64_t;
 
 template <class T>
 struct DefaultCubicSpline {
-  using Vec = vm::Vec<T>;
+  using Vec = simd::Vec<T>;
   static constexpr T half = T{1} / 2, third = T{1} / 3, sixth = T{1} / 6;
   static constexpr int64_t runCells = 256;  // what is kept of them for all functions stays in the first cache
 
@@ -57,19 +57,19 @@ struct DefaultCubicSpline {
       const T *const node = grid.x + cell + i, *const derivative = second + cell - 1 + i;
       const Vec h = grid.uniform ? Vec(grid.h) : df::loadCells(node + 1, k) - df::loadCells(node, k), r = Vec(1) / h;
       const Vec left = df::loadCells(derivative, k), right = df::loadCells(derivative + 1, k);
-      vm::store(width + i, h);
-      vm::store(inverse + i, r);
-      vm::store(bend + i, Vec(-third) * left - Vec(sixth) * right);
-      vm::store(c2 + i, Vec(half) * left);
-      vm::store(c3 + i, (right - left) * Vec(sixth) * r);
+      simd::store(width + i, h);
+      simd::store(inverse + i, r);
+      simd::store(bend + i, Vec(-third) * left - Vec(sixth) * right);
+      simd::store(c2 + i, Vec(half) * left);
+      simd::store(c3 + i, (right - left) * Vec(sixth) * r);
     });
     df::forFunctions<runCells>(y, 0, y.functions, cell, count + 1, [&](int64_t j, const T* values) {
       T* const to = pieces[j] + 4 * cell;
       df::inVectors<T>(count, [&](int64_t i, int k) {
         const Vec left = df::loadCells(values + i, k), rise = df::loadCells(values + i + 1, k) - left;
-        const Vec slope = rise * vm::load(inverse + i);
-        df::storePieces(to + 4 * i, k, left, fma(vm::load(width + i), vm::load(bend + i), slope), vm::load(c2 + i),
-                        vm::load(c3 + i));
+        const Vec slope = rise * simd::load(inverse + i);
+        df::storePieces(to + 4 * i, k, left, fma(simd::load(width + i), simd::load(bend + i), slope), simd::load(c2 + i),
+                        simd::load(c3 + i));
       });
     });
   }

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "df/construct/cells.hpp"
-#include "df/parallel.hpp"
+#include "platform/tasks.hpp"
 
 namespace {
 
@@ -33,7 +33,7 @@ struct LinearSpline {
     const int64_t blocks = (cells + taskCells - 1) / taskCells;
     const int64_t groups = (y.functions + taskFunctions - 1) / taskFunctions, tasks = groups * blocks;
     const int64_t threads = tasks > 4 ? std::min(threading->maxThreads(), tasks) : 1;
-    df::runTasks(threading, tasks, threads,
+    core::runTasks(threading, tasks, threads,
                  [&](int64_t task, int64_t) { build(task / groups * taskCells, task % groups * taskFunctions); });
   }
 
@@ -52,16 +52,16 @@ struct LinearSpline {
     T inverseWidths[taskCells];  // the first function's turn finds them
     df::forFunctions<taskCells>(y, first, last, cell, count + 1, [&](int64_t j, const T* values) {
       const auto inverseWidth = [&](int64_t i, int k) {
-        if (uniform) return vm::Vec<T>(inverseStep);
-        if (j > first) return vm::load(inverseWidths + i);
+        if (uniform) return simd::Vec<T>(inverseStep);
+        if (j > first) return simd::load(inverseWidths + i);
         const T* const left = x + cell + i;
-        const vm::Vec<T> inverse = df::reciprocal(df::loadCells(left + 1, k) - df::loadCells(left, k));
-        vm::store(inverseWidths + i, inverse);
+        const simd::Vec<T> inverse = df::reciprocal(df::loadCells(left + 1, k) - df::loadCells(left, k));
+        simd::store(inverseWidths + i, inverse);
         return inverse;
       };
       T* const to = pieces[j] + 2 * cell;
       df::inVectors<T>(count, [&](int64_t i, int k) {
-        const vm::Vec<T> left = df::loadCells(values + i, k), rise = df::loadCells(values + i + 1, k) - left;
+        const simd::Vec<T> left = df::loadCells(values + i, k), rise = df::loadCells(values + i + 1, k) - left;
         df::storePieces(to + 2 * i, k, left, rise * inverseWidth(i, k));
       });
     });

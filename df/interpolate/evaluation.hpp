@@ -6,7 +6,7 @@
 #include "df/exports.hpp"
 #include "df/grid.hpp"
 #include "df/interpolate/request.hpp"
-#include "vm/numerics/rows.hpp"
+#include "simd/rows.hpp"
 
 /// What the evaluators of all spline kinds share: their arguments, and vectors of points, cells and coefficients.
 namespace df {
@@ -46,18 +46,18 @@ struct Evaluation {
 
   /// Writes `some` neighbouring results, at most four, of n points from `point` on. The first result of row 0 is at
   /// `to`.
-  [[gnu::always_inline]] void write(const vm::Columns<T>& x, std::int64_t some, int n, T* to,
+  [[gnu::always_inline]] void write(const simd::Columns<T>& x, std::int64_t some, int n, T* to,
                                     std::int64_t point) const {
-    if (rowOfPoint == nullptr && resultsPerPoint == 1) return vm::store(to + point, n, x.a);
-    vm::storeRows(
+    if (rowOfPoint == nullptr && resultsPerPoint == 1) return simd::store(to + point, n, x.a);
+    simd::storeRows(
         x, n, [&](int lane) { return to + row(point + lane) * resultsPerPoint; }, static_cast<int>(some));
   }
 };
 
-/// Real numbers that are rounded as the caller's control register says. Those of vm::Vec are rounded to nearest.
+/// Real numbers that are rounded as the caller's control register says. Those of simd::Vec are rounded to nearest.
 template <class T>
-struct Reals : vm::Vec<T> {
-  using Base = vm::Vec<T>;
+struct Reals : simd::Vec<T> {
+  using Base = simd::Vec<T>;
   using Base::Base;
   Reals(Base x) : Base(x) {}
   friend Reals operator+(Reals a, Reals b) { return a.v + b.v; }
@@ -72,8 +72,8 @@ struct Reals : vm::Vec<T> {
 template <class T>
 class Indices {
  public:
-  using Mask = typename vm::Vec<T>::Mask;
-  static constexpr int count = vm::Vec<T>::count, parts = count / 8;
+  using Mask = typename simd::Vec<T>::Mask;
+  static constexpr int count = simd::Vec<T>::count, parts = count / 8;
 
   /// Lanes behind the first `n` repeat the first one.
   Indices(Integers from, std::int64_t k, int n) {
@@ -124,9 +124,9 @@ class Indices {
   /// To the nearest numbers.
   Reals<T> real() const {
     if constexpr (parts == 1)
-      return _mm512_cvt_roundepi64_pd(v_[0], vm::nearestEven);
+      return _mm512_cvt_roundepi64_pd(v_[0], simd::nearestEven);
     else
-      return join(_mm512_cvt_roundepi64_ps(v_[0], vm::nearestEven), _mm512_cvt_roundepi64_ps(v_[1], vm::nearestEven));
+      return join(_mm512_cvt_roundepi64_ps(v_[0], simd::nearestEven), _mm512_cvt_roundepi64_ps(v_[1], simd::nearestEven));
   }
 
   /// The elements of an array. Neighbouring points often share one.
@@ -146,7 +146,7 @@ class Indices {
     store(index);
 #pragma GCC unroll 1
     for (int i = 0; i < count; ++i) result[i] = f(index[i]);
-    return vm::load(result);
+    return simd::load(result);
   }
   Reals<T> of(const Grid<T>& grid) const {
     return grid.uniform ? fma(real(), Reals<T>(grid.h), Reals<T>(grid.x[0])) : of(grid.x);
@@ -184,7 +184,7 @@ class Coefficients {
       const T* const c = all_ + size_ * first_ + power;
       return {c[0], c[count > 1 ? 1 : 0], c[count > 2 ? 2 : 0], c[count > 3 ? 3 : 0]};
     }
-    const auto [a, b, c, d] = vm::columns<T>([&](int lane) { return all_ + (size_ * pieces_[lane] + power); }, count);
+    const auto [a, b, c, d] = simd::columns<T>([&](int lane) { return all_ + (size_ * pieces_[lane] + power); }, count);
     return {a, b, c, d};
   }
 

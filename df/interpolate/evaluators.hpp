@@ -58,7 +58,7 @@ struct QuadSubb : Quadratic {
     return [knots, left = Quadratic::finder(e)](Reals<T> t, Indices<T> cells) {
       const Indices<T> pieces = left(t, cells);
       const Reals<T> right = pieces.each([&](std::int64_t piece) { return knots[piece + 1]; });
-      return pieces.plus(1, lessEqual<vm::Compare::Quiet>(right, t));
+      return pieces.plus(1, lessEqual<simd::Compare::Quiet>(right, t));
     };
   }
 };
@@ -122,7 +122,7 @@ struct StepLeft {
   static Indices<T> node(const Evaluation<T>& e, Reals<T> t, Indices<T> cells, Reals<T> leftEnds) {
     const std::int64_t last = e.grid.nx - 1;
     if (e.leftEnds != nullptr) {
-      const auto right = static_cast<typename Indices<T>::Mask>(~lessEqual<vm::Compare::Quiet>(t, leftEnds));
+      const auto right = static_cast<typename Indices<T>::Mask>(~lessEqual<simd::Compare::Quiet>(t, leftEnds));
       return cells.plus(1, right).clamped(0, last);
     }
     // Callers compute the nodes of an even grid in the way that fits their integers, and a point is on one or isn't.
@@ -169,7 +169,7 @@ struct LookUp {
     std::int64_t nodes[lanes];
     T points[lanes];
     cells.store(nodes);
-    vm::store(points, t);
+    simd::store(points, t);
     for (int i = 0; i < lanes; ++i) nodes[i] = nodeAt(e.grid, points[i], nodes[i]);
     return {{nodes, true}, 0, lanes};
   }
@@ -225,18 +225,18 @@ template <class Kind, class V, Request request, class T>
   V leftEnds;
   typename Kind::template Row<V> c;
   auto round = [=](std::int64_t k, int n) mutable __attribute__((always_inline)) {
-    const Reals<T> t = n == lanes ? vm::load(e.points + k) : vm::load(e.points + k, n);
+    const Reals<T> t = n == lanes ? simd::load(e.points + k) : simd::load(e.points + k, n);
     const Indices<T> cells(e.cells, k, n), pieces = e.leftEnds != nullptr ? cells : finder(t, cells);
     if (!pieces.allAre(sharedPiece)) {
-      leftEnds = e.leftEnds != nullptr ? Reals<T>(vm::load(e.leftEnds + k, n)) : pieces.of(e.grid);
+      leftEnds = e.leftEnds != nullptr ? Reals<T>(simd::load(e.leftEnds + k, n)) : pieces.of(e.grid);
       c = Kind::read(Coefficients<V>(coefficients, size, pieces));
       sharedPiece = e.leftEnds == nullptr && pieces.allAre(pieces.first()) ? pieces.first() : -1;
     }
     const V d = V(t) - leftEnds;
     if constexpr (request == Request::Value) {
-      vm::store(results + k, n, Kind::derivative(0, d, c));
+      simd::store(results + k, n, Kind::derivative(0, d, c));
     } else if constexpr (request == Request::ValueAndSlope) {
-      vm::store(reinterpret_cast<std::complex<T>*>(results) + k, n,
+      simd::store(reinterpret_cast<std::complex<T>*>(results) + k, n,
                 {Kind::derivative(0, d, c), Kind::derivative(1, d, c)});
     } else {
       V x[4];
@@ -276,8 +276,8 @@ template <class Kind, class T>
   constexpr int lanes = Indices<T>::count;
   for (std::int64_t k = 0; k < e.pointCount; k += lanes) {
     const int n = static_cast<int>(std::min<std::int64_t>(lanes, e.pointCount - k));
-    const Reals<T> leftEnds = e.leftEnds != nullptr ? vm::load(e.leftEnds + k, n) : vm::Vec<T>(T{0});
-    const Indices<T> node = Kind::node(e, Reals<T>(vm::load(e.points + k, n)), Indices<T>(e.cells, k, n), leftEnds);
+    const Reals<T> leftEnds = e.leftEnds != nullptr ? simd::load(e.leftEnds + k, n) : simd::Vec<T>(T{0});
+    const Indices<T> node = Kind::node(e, Reals<T>(simd::load(e.points + k, n)), Indices<T>(e.cells, k, n), leftEnds);
     for (std::int64_t j = 0; j < e.functions; ++j) {
       const Values<T> values = e.values[e.firstFunction + j];
       const Reals<T> x = (values.stride == 1 ? node : node.times(values.stride)).of(values.first);
@@ -305,7 +305,7 @@ int evaluate(const Evaluation<T>& e) {
     const bool value = common && e.resultsPerPoint == 1;
     const bool valueAndSlope = common && e.resultsPerPoint == 2 && e.orderFlags[1] != 0;
     const std::int64_t end = value || valueAndSlope ? e.pointCount / 16 * 16 : 0;
-    evaluatePieces<FusedCubic, vm::Vec<T>>(e, 0, end);
+    evaluatePieces<FusedCubic, simd::Vec<T>>(e, 0, end);
     if (value)
       evaluatePieces<FusedCubic, Reals<T>>(e, end, e.pointCount);
     else

@@ -7,7 +7,7 @@
 #include "df/exports.hpp"
 #include "df/interpolate/one_point.hpp"
 #include "df/interpolate/request.hpp"
-#include "df/parallel.hpp"
+#include "platform/tasks.hpp"
 #include "df/search/method.hpp"
 #include "df/spline_kind.hpp"
 #include "platform/memory.hpp"
@@ -233,7 +233,7 @@ int interpolateBlocks(const Request<T>& request, const ThreadingServices* thread
 
   std::atomic<int> failure = DfStatusOk;
   int last = DfStatusOk;
-  df::runTasks(threading, tasks, threads, [&](int64_t i, int64_t thread) {
+  core::runTasks(threading, tasks, threads, [&](int64_t i, int64_t thread) {
     Worker<T, Cell> worker(request, staging.get() + thread * room);
     const int status = worker.run(i * length, std::min((i + 1) * length, points));
     if (status < 0) failure = status;

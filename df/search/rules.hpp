@@ -6,7 +6,7 @@
 
 #include "df/exports.hpp"
 #include "df/search/bin_table.hpp"
-#include "vm/frame/elements.hpp"
+#include "simd/elements.hpp"
 
 /// The ways to find the cell of a point: the number of nodes that aren't above it, but nx - 1 on the last node. A rule
 /// is made once for a partition and then serves any number of points; rule(points, count, cells) writes a cell a point.
@@ -22,7 +22,7 @@ std::int64_t toIndex(T value, std::int64_t last) {
 template <class T>
 class Nodes {
  public:
-  using Lanes = vm::Vec<T>;
+  using Lanes = simd::Vec<T>;
   static constexpr std::int64_t window = Lanes::count;  // neighbouring nodes that are compared at once
 
   Nodes(std::int64_t nx, const T* x)
@@ -30,9 +30,9 @@ class Nodes {
 
   /// How many of the window's nodes aren't above t.
   std::int64_t countInWindow(std::int64_t start, T t) const {
-    if (nx >= window) return std::popcount(lessEqual<quiet>(vm::load(x + start), t));
-    const unsigned all = lessEqual<quiet>(vm::load(x, static_cast<int>(nx)), t);
-    return std::popcount(all & vm::firstLanes<Lanes>(static_cast<int>(nx)));
+    if (nx >= window) return std::popcount(lessEqual<quiet>(simd::load(x + start), t));
+    const unsigned all = lessEqual<quiet>(simd::load(x, static_cast<int>(nx)), t);
+    return std::popcount(all & simd::firstLanes<Lanes>(static_cast<int>(nx)));
   }
 
   /// How many points at the start lie in a cell, as far as whole vectors of points tell.
@@ -42,7 +42,7 @@ class Nodes {
     constexpr auto all = static_cast<typename Lanes::Mask>(-1);
     std::int64_t run = 0;
     for (; run + window <= count; run += window) {
-      const Lanes t = vm::load(points + run);
+      const Lanes t = simd::load(points + run);
       if ((lessEqual<quiet>(left, t) & less<quiet>(t, right)) != all) break;
     }
     return run;
@@ -65,7 +65,7 @@ class Nodes {
   const std::int64_t lastWindow;  // where the last window starts
 
  private:
-  static constexpr auto quiet = vm::Compare::Quiet;
+  static constexpr auto quiet = simd::Compare::Quiet;
 
   std::int64_t between(T t, std::int64_t from, std::int64_t to) const {
     return std::partition_point(x + from, x + to, [t](T node) { return node <= t; }) - x;

@@ -1,6 +1,6 @@
 // The search entry: chooses the method, makes evenly spaced points, and shares many points out among threads.
 #include "df/exports.hpp"
-#include "df/parallel.hpp"
+#include "platform/tasks.hpp"
 #include "df/search/method.hpp"
 #include "df/search/rules.hpp"
 #include "platform/memory.hpp"
@@ -63,7 +63,7 @@ struct Request {
     int64_t shared = 0;
     if (threads > 1 && worthThreads<T>(method, count, task.nx, threads)) {
       const int64_t each = count / threads;
-      df::runTasks(threading, threads, threads, [&](int64_t i, int64_t) {
+      core::runTasks(threading, threads, threads, [&](int64_t i, int64_t) {
         Search own = search;
         own(points + i * each, each, cells + i * each);
       });

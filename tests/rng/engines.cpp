@@ -6,7 +6,9 @@
 #include "tests/rng/support/streams.hpp"
 #include "tests/support/allocations.hpp"
 
+#ifndef OZT_STAND_IN
 #pragma GCC target("avx512f,avx512dq,avx512bw,avx512vl")
+#endif
 #include "vs/rng/engine.hpp"
 
 namespace {

@@ -27,6 +27,7 @@ class Real {
   static inline int precision = 1536;
 
   explicit operator double() const { return mpfr_get_d(value, MPFR_RNDN); }
+  explicit operator long double() const { return mpfr_get_ld(value, MPFR_RNDN); }
   explicit operator float() const { return mpfr_get_flt(value, MPFR_RNDN); }
 
 #define BINARY(name, f)                                                         \
@@ -48,16 +49,29 @@ class Real {
   UNARY(exp, exp)
   UNARY(exp2, exp2)
   UNARY(log, log)
+  UNARY(log2, log2)
   UNARY(log10, log10)
   UNARY(cbrt, cbrt)
   UNARY(sin, sin)
   UNARY(cos, cos)
   UNARY(tan, tan)
+  UNARY(asin, asin)
+  UNARY(atan, atan)
+  UNARY(tanh, tanh)
   UNARY(fraction, frac)
   UNARY(sinpi, sinpi)  // sin(pi a), exactly 0 and 1 where it should be
   UNARY(cospi, cospi)
   UNARY(tanpi, tanpi)
+  UNARY(erf, erf)
   UNARY(erfc, erfc)
+  UNARY(gamma, gamma)
+  UNARY(lngamma, lngamma)  // of positive numbers
+  UNARY(digamma, digamma)
+  UNARY(eint, eint)
+  UNARY(j0, j0)
+  UNARY(j1, j1)
+  UNARY(y0, y0)
+  UNARY(y1, y1)
 #undef BINARY
 #undef UNARY
   static Real pi() {

@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "vm/frame/dispatch.hpp"
-#include "vm/frame/elements.hpp"
+#include "vm/frame/vectors.hpp"
 #include "vm/frame/environment.hpp"
 #include "vm/frame/error_report.hpp"
 
@@ -256,13 +256,14 @@ class Kernel {
     return special == 0;
   }
 
+  // "m" is for builds without 512-bit registers.
   template <class T>
   static void finishBefore(std::uint64_t& test, const Vec<T>& y) {
-    asm("" : "+r"(test) : "v"(y.v));
+    asm("" : "+r"(test) : "vm"(y.v));
   }
   template <class T>
   static void finishBefore(std::uint64_t& test, const Vec<std::complex<T>>& y) {
-    asm("" : "+r"(test) : "v"(y.re.v), "v"(y.im.v));
+    asm("" : "+r"(test) : "vm"(y.re.v), "vm"(y.im.v));
   }
 
   /// Whole rounds of a strided call, from and to their places. For functions so simple that copying would take longer

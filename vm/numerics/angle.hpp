@@ -3,7 +3,7 @@
 #include <limits>
 
 #include "two_over_pi.inc"
-#include "vm/frame/elements.hpp"
+#include "vm/frame/vectors.hpp"
 
 /// Angles as steps of some fraction of a turn and a small remainder.
 namespace vm {

@@ -6,7 +6,7 @@
 
 #include "exp2.inc"
 #include "vm/frame/error_report.hpp"
-#include "vm/frame/lanes.hpp"
+#include "vm/frame/vectors.hpp"
 
 /// e^x in scalar arithmetic, for the elements that vector code leaves.
 namespace vm {

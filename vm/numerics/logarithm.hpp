@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "vm/frame/error_report.hpp"
-#include "vm/frame/lanes.hpp"
+#include "vm/frame/vectors.hpp"
 
 namespace vm {
 

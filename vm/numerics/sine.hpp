@@ -2,7 +2,7 @@
 
 #include "sine.inc"
 #include "vm/numerics/angle.hpp"
-#include "vm/numerics/polynomial.hpp"
+#include "simd/polynomial.hpp"
 
 /// Sine and cosine, for the kernels that give one of them and for those that give both: what a kernel doesn't use is
 /// not computed.

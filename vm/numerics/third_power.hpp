@@ -3,7 +3,7 @@
 #include <limits>
 
 #include "thirds.inc"
-#include "vm/frame/elements.hpp"
+#include "vm/frame/vectors.hpp"
 #include "vm/frame/kernel.hpp"
 
 namespace vm {

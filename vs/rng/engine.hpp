@@ -3,15 +3,15 @@
 #include <algorithm>
 
 #include "platform/export.hpp"
-#include "vm/frame/lanes.hpp"
+#include "simd/lanes.hpp"
 
 /// What the streams of MCG31M1 and MCG59 compute their real numbers from: eight successive terms x, xA, ..., xA^7 of
 /// the sequence, and the powers of the multiplier A that lead to those further on. It is a chunk of the stream.
 struct Engine {
   std::uint32_t generator;  // 0 for MCG31M1, 1 for MCG59
   std::uint32_t reserved[15];
-  vm::Vec<std::uint64_t> pending;
-  vm::Vec<std::uint64_t> power[4];  // A^8, A^16, A^24, A^32, each in all lanes
+  simd::Vec<std::uint64_t> pending;
+  simd::Vec<std::uint64_t> power[4];  // A^8, A^16, A^24, A^32, each in all lanes
 };
 static_assert(sizeof(Engine) == 384);
 
@@ -29,7 +29,7 @@ OZT_EXPORT const EngineProperty ozt_gak_sub_kernel_vrng_zelkavx512_engine_proper
 template <int k, class T>
 struct EngineStep {
   static constexpr std::size_t bytes = k * sizeof(T), vector = 16;
-  vm::Vec<std::uint64_t> pending;
+  simd::Vec<std::uint64_t> pending;
   T number[std::max(bytes, vector) / sizeof(T)];
 
   /// Shifts or scales, one a number; a longer step goes through them again.

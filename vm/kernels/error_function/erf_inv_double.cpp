@@ -4,8 +4,8 @@
 
 #include "inverse_error.inc"
 #include "vm/frame/exports.hpp"
-#include "vm/numerics/polynomial.hpp"
-#include "vm/numerics/rows.hpp"
+#include "simd/polynomial.hpp"
+#include "simd/rows.hpp"
 
 namespace vm {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "inverse_error.inc"
 #include "vm/frame/exports.hpp"
-#include "vm/numerics/polynomial.hpp"
+#include "simd/polynomial.hpp"
 
 namespace vm {
 namespace {

@@ -4,7 +4,7 @@
 #include "exp2.inc"
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/exponential.hpp"
-#include "vm/numerics/polynomial.hpp"
+#include "simd/polynomial.hpp"
 
 namespace vm {
 namespace {

@@ -11,7 +11,7 @@
 #include "logarithm.inc"
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/logarithm.hpp"
-#include "vm/numerics/polynomial.hpp"
+#include "simd/polynomial.hpp"
 
 namespace vm {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "vm/frame/exports.hpp"
 #include "vm/kernels/roots/pole.hpp"
-#include "vm/numerics/polynomial.hpp"
+#include "simd/polynomial.hpp"
 
 namespace vm {
 namespace {

@@ -6,7 +6,7 @@
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/angle.hpp"
 #include "vm/numerics/periodic.hpp"
-#include "vm/numerics/polynomial.hpp"
+#include "simd/polynomial.hpp"
 
 namespace vm {
 namespace {

@@ -34,7 +34,7 @@ OZT_EXPORT int _gakiRngUniform(int, Stream* stream, int n, std::int32_t* r, std:
     if (status >= 0)
       for (int i = 0; i < m; i += 8)
         _mm256_mask_storeu_epi32(r + i, rng::lanesOf(i, m),
-                                 _mm512_cvt_roundpd_epi32(_mm512_min_pd(_mm512_load_pd(x + i), last), vm::down));
+                                 _mm512_cvt_roundpd_epi32(_mm512_min_pd(_mm512_load_pd(x + i), last), simd::down));
     return status;
   });
 }

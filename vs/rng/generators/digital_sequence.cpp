@@ -13,12 +13,12 @@
 
 #include "platform/core.hpp"
 #include "platform/threads.hpp"
-#include "vm/frame/lanes.hpp"
+#include "simd/lanes.hpp"
 
 namespace rng {
 namespace {
 
-using Words = vm::Vec<std::uint32_t>;
+using Words = simd::Vec<std::uint32_t>;
 constexpr int width = Words::count;
 
 template <class Function>
@@ -98,12 +98,12 @@ class ShortColumn {
 // bit it can be converted as a signed number, which is faster.
 template <class T, int bits>
 struct Number {
-  vm::Vec<T> scale, lower;
+  simd::Vec<T> scale, lower;
 
   Number(T a, T b) : scale(static_cast<T>((double{b} - double{a}) / (std::uint64_t{1} << bits))), lower(a) {}
   void store(float* r, __mmask16 mask, Words x) const {
-    const vm::Vec<float> number =
-        bits < 32 ? vm::Vec<float>::fromIntegers(x >> (32 - bits)) : _mm512_cvt_roundepu32_ps(x.v, vm::nearestEven);
+    const simd::Vec<float> number =
+        bits < 32 ? simd::Vec<float>::fromIntegers(x >> (32 - bits)) : _mm512_cvt_roundepu32_ps(x.v, simd::nearestEven);
     _mm512_mask_storeu_ps(r, mask, fma(number, scale, lower).v);
   }
   void store(double* r, __mmask16 mask, Words x) const {
@@ -112,7 +112,7 @@ struct Number {
     if (mask > 0xFF) storeHalf(r + 8, mask >> 8, _mm512_extracti64x4_epi64(x.v, 1));
   }
   void storeHalf(double* r, __mmask8 mask, __m256i x) const {
-    const vm::Vec<double> number = bits < 32 ? _mm512_cvtepi32_pd(x) : _mm512_cvtepu32_pd(x);
+    const simd::Vec<double> number = bits < 32 ? _mm512_cvtepi32_pd(x) : _mm512_cvtepu32_pd(x);
     _mm512_mask_storeu_pd(r, mask, fma(number, scale, lower).v);
   }
 };

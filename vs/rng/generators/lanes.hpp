@@ -1,12 +1,12 @@
 #pragma once
 
-#include "vm/frame/lanes.hpp"
+#include "simd/lanes.hpp"
 
 /// Eight successive terms of a sequence side by side, and what they are delivered as.
 namespace rng {
 
-using Lanes = vm::Vec<std::uint64_t>;
-using Real = vm::Vec<double>;
+using Lanes = simd::Vec<std::uint64_t>;
+using Real = simd::Vec<double>;
 
 /// first, first·ratio, first·ratio², and so on. The ratio becomes its 8th power.
 template <class V, class Times>
@@ -45,16 +45,16 @@ struct Words {
 /// Delivers shift + scale·word, rounded to nearest.
 template <class T>
 struct Numbers {
-  vm::Vec<T> scale, shift;
+  simd::Vec<T> scale, shift;
 
   void store(Lanes word, T* r, std::int64_t i, std::int64_t n) const {
-    store(Real(_mm512_cvt_roundepu64_pd(word.v, vm::nearestEven)), r, i, n);
+    store(Real(_mm512_cvt_roundepu64_pd(word.v, simd::nearestEven)), r, i, n);
   }
   void store(Real word, T* r, std::int64_t i, std::int64_t n) const {
     if constexpr (sizeof(T) == sizeof(double)) {
       _mm512_mask_storeu_pd(r + i, lanesOf(i, n), fma(word, scale, shift).v);
     } else {
-      const vm::Vec<float> x = _mm512_castps256_ps512(_mm512_cvt_roundpd_ps(word.v, vm::nearestEven));
+      const simd::Vec<float> x = _mm512_castps256_ps512(_mm512_cvt_roundpd_ps(word.v, simd::nearestEven));
       _mm256_mask_storeu_ps(r + i, lanesOf(i, n), _mm512_castps512_ps256(fma(x, scale, shift).v));
     }
   }

@@ -18,7 +18,7 @@ constexpr int blockSize = std::size(mrg32k3aBlock[0][0]);
 /// rounding could matter.
 template <int first>
 Real residue(Real t, double m) {
-  return fnma(integral<vm::down>(fma(t, Real(1 / m), Real((0.5 - first) / m))), Real(m), t);
+  return fnma(integral<simd::down>(fma(t, Real(1 / m), Real((0.5 - first) / m))), Real(m), t);
 }
 
 /// The terms before a block, the last one in the last lane.

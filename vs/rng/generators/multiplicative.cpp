@@ -150,7 +150,7 @@ template <class T, class V>
 struct EachNumber {
   V scale, shift;
 
-  static vm::Vec<T> lanesFrom(V v, int i) {
+  static simd::Vec<T> lanesFrom(V v, int i) {
     __m512i all;
     if constexpr (sizeof v == 16)
       all = _mm512_castsi128_si512((__m128i)v);
@@ -159,7 +159,7 @@ struct EachNumber {
     else
       all = (__m512i)v;
     if (i * sizeof(T) % sizeof v != 0) all = _mm512_shuffle_i64x2(all, all, 0b1110);
-    return vm::Vec<T>(typename vm::Vec<T>::Bits(all));
+    return simd::Vec<T>(typename simd::Vec<T>::Bits(all));
   }
   void store(Lanes word, T* r, int i, int n) const {
     Numbers<T>{lanesFrom(scale, i), lanesFrom(shift, i)}.store(word, r, i, n);

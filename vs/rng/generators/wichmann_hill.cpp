@@ -20,7 +20,7 @@ struct Modulus {
 
   Real times(Real a, Real b) const {
     const Real product = a * b;
-    return fnma(integral<vm::towardZero>(product * reciprocal), m, product);
+    return fnma(integral<simd::towardZero>(product * reciprocal), m, product);
   }
 };
 
@@ -35,11 +35,11 @@ using Components = Component[4];
 struct Terms {
   void store(const Components& c, std::uint32_t* r, std::int64_t i, std::int64_t n) const {
     const auto pair = [](Real a, Real b) {
-      return vm::Vec<std::uint32_t>(
+      return simd::Vec<std::uint32_t>(
           _mm512_inserti64x4(_mm512_castsi256_si512(_mm512_cvttpd_epu32(a.v)), _mm512_cvttpd_epu32(b.v), 1));
     };
-    const vm::Vec<std::uint32_t> low = pair(c[0].x, c[1].x), high = pair(c[2].x, c[3].x);
-    const vm::Vec<std::uint32_t> order = _mm512_setr_epi32(0, 8, 16, 24, 1, 9, 17, 25, 2, 10, 18, 26, 3, 11, 19, 27);
+    const simd::Vec<std::uint32_t> low = pair(c[0].x, c[1].x), high = pair(c[2].x, c[3].x);
+    const simd::Vec<std::uint32_t> order = _mm512_setr_epi32(0, 8, 16, 24, 1, 9, 17, 25, 2, 10, 18, 26, 3, 11, 19, 27);
     const std::uint32_t words = _bzhi_u32(~0u, 4 * std::min<std::int64_t>(n - i, 8));
     _mm512_mask_storeu_epi32(r + 4 * i, words, lookup(low, high, order).v);
     _mm512_mask_storeu_epi32(r + 4 * i + 16, words >> 16, lookup(low, high, order + 4).v);
@@ -56,16 +56,16 @@ struct Fractions {
     Real y;
     if (few) {
       const __m512d sum = part(0).v + part(1).v + part(2).v + part(3).v;
-      y = _mm512_fmadd_pd(width.v, sum - integral<vm::towardZero>(Real(sum)).v, lower.v);
+      y = _mm512_fmadd_pd(width.v, sum - integral<simd::towardZero>(Real(sum)).v, lower.v);
     } else {
       const Real sum = fma(c[1].x, c[1].modulus.reciprocal, part(0)) + fma(c[3].x, c[3].modulus.reciprocal, part(2));
-      y = fma(sum - integral<vm::towardZero>(sum), width, lower);
+      y = fma(sum - integral<simd::towardZero>(sum), width, lower);
     }
     if constexpr (sizeof(T) == sizeof(double))
       _mm512_mask_storeu_pd(r + i, lanesOf(i, n), y.v);
     else
       _mm256_mask_storeu_ps(r + i, lanesOf(i, n),
-                            few ? _mm512_cvtpd_ps(y.v) : _mm512_cvt_roundpd_ps(y.v, vm::nearestEven));
+                            few ? _mm512_cvtpd_ps(y.v) : _mm512_cvt_roundpd_ps(y.v, simd::nearestEven));
   }
 };
 

@@ -6,12 +6,12 @@
 #include <cmath>
 #include <type_traits>
 
-#include "vm/numerics/rows.hpp"
+#include "simd/rows.hpp"
 
 namespace ss::basic {
 namespace {
 
-using vm::load, vm::store, vm::Vec;
+using simd::load, simd::store, simd::Vec;
 template <class T>
 constexpr int lanes = Vec<T>::count;
 constexpr int blockLength = 64;
@@ -37,7 +37,7 @@ void transpose(const Block<T>& block, std::int64_t variable, T* to, std::int64_t
     row[v] = data.x + (variable + std::min(v, block.active(variable) - 1)) * data.n + first;
   int i = 0;
   for (; i < count && first + i + 4 <= data.n; i += 4, to += 4 * step) {
-    const auto [a, b, c, d] = vm::columns<T>([&](int v) { return row[v] + i; });
+    const auto [a, b, c, d] = simd::columns<T>([&](int v) { return row[v] + i; });
     store(to, a);
     store(to + step, b);
     store(to + 2 * step, c);

@@ -10,7 +10,7 @@
 /// Arithmetic carries its own rounding direction and raises no flag, so a kernel's result depends neither on the
 /// control register nor on what the other lanes hold. Where a flag is part of a function's contract, the kernel uses
 /// the plain operations of the compiler on `.v`.
-namespace vm {
+namespace simd {
 
 /// How a test for special lanes treats a NaN: signalling tests raise the invalid flag, quiet ones raise nothing.
 enum class Compare { Signalling, Quiet };
@@ -58,6 +58,7 @@ struct Vec;
     friend M operator>=(Vec a, Vec b) { return _mm512_cmpge_epu##W##_mask(a.v, b.v); }                             \
     friend M operator<(Vec a, Vec b) { return _mm512_cmplt_epu##W##_mask(a.v, b.v); }                              \
     friend Vec min(Vec a, Vec b) { return _mm512_min_epu##W(a.v, b.v); }                                           \
+    friend Vec max(Vec a, Vec b) { return _mm512_max_epu##W(a.v, b.v); }                                           \
     friend Vec select(M m, Vec yes, Vec no) { return _mm512_mask_blend_epi##W(m, no.v, yes.v); }                   \
     friend Vec lookup(Vec table, Vec index) { return _mm512_permutexvar_epi##W(index.v, table.v); }                \
     friend Vec lookup(Vec low, Vec high, Vec index) { return _mm512_permutex2var_epi##W(low.v, index.v, high.v); } \
@@ -106,6 +107,7 @@ LANES_INTEGER(std::uint64_t, 64, __mmask8)
     friend Vec sqrt(Vec a) { return _mm512_sqrt_round_##P(a.v, nearestEven); }                                    \
     /** b when one of them is a NaN. */                                                                           \
     friend Vec min(Vec a, Vec b) { return _mm512_min_round_##P(a.v, b.v, _MM_FROUND_NO_EXC); }                    \
+    friend Vec max(Vec a, Vec b) { return _mm512_max_round_##P(a.v, b.v, _MM_FROUND_NO_EXC); }                    \
     /** 1/a and 1/√a with a relative error below 2^-14, exact for powers of two (of four). */                   \
     friend Vec reciprocalEstimate(Vec a) { return _mm512_rcp14_##P(a.v); }                                        \
     friend Vec reciprocalRootEstimate(Vec a) { return _mm512_rsqrt14_##P(a.v); }                                  \
@@ -196,4 +198,4 @@ struct Doubles {
     return {fms(a.first, b.first, c.first), fms(a.second, b.second, c.second)};
   }
 };
-}  // namespace vm
+}  // namespace simd

@@ -4,10 +4,10 @@
 #include <complex>
 #include <cstring>
 
-#include "vm/frame/lanes.hpp"
+#include "simd/lanes.hpp"
 
 /// Moving elements between the caller's arrays and vectors.
-namespace vm {
+namespace simd {
 
 /// A vector of complex elements: as many as their real type has lanes, real and imaginary parts apart.
 template <class R>
@@ -180,4 +180,4 @@ template <class T>
 [[gnu::noinline]] void distribute(const T* from, int n, T* to, long increment) {
   for (int i = 0; i < n; i += Vec<T>::count) scatter(to + i * increment, increment, load(from + i));
 }
-}  // namespace vm
+}  // namespace simd

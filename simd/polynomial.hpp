@@ -2,9 +2,9 @@
 
 #include <type_traits>
 
-#include "vm/frame/lanes.hpp"
+#include "simd/lanes.hpp"
 
-namespace vm {
+namespace simd {
 
 /// c0 + c1 x + c2 x^2 + … by Horner's rule, every step fused.
 template <class V>
@@ -15,4 +15,4 @@ template <class V, class... More>
 [[gnu::always_inline]] inline V polynomial(V x, std::type_identity_t<V> c0, More... more) {
   return fma(polynomial(x, more...), x, c0);
 }
-}  // namespace vm
+}  // namespace simd

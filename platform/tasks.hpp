@@ -4,7 +4,7 @@
 
 #include "platform/threads.hpp"
 
-namespace df {
+namespace core {
 
 /// Calls task(index, thread) for every index below `count`: here when there is but one thread, else through the
 /// caller's thread services. Tasks that run at the same time have different thread numbers below `threads`.
@@ -21,4 +21,4 @@ void runTasks(const ThreadingServices* threading, std::int64_t count, std::int64
                          });
 }
 
-}  // namespace df
+}  // namespace core

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "vm/frame/elements.hpp"
+#include "simd/elements.hpp"
 
 /// Rows of four numbers, from tables too long for a register or from anywhere else.
-namespace vm {
+namespace simd {
 
 /// Rows of four numbers, one for each lane, by columns.
 template <class T>
@@ -93,4 +93,4 @@ inline Columns<double> rows(const double* table, Vec<std::uint64_t> index) {
   _mm512_store_si512(row, (index << 2).v);
   return columns<double>([&](int lane) { return table + row[lane]; });
 }
-}  // namespace vm
+}  // namespace simd

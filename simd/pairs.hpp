@@ -1,0 +1,38 @@
+#pragma once
+
+#include "simd/lanes.hpp"
+
+/// Sums and products with their rounding error, alike for vectors and for single numbers.
+namespace simd {
+
+/// A number as high + low; low is at most about half a last place of high.
+template <class V>
+struct Pair {
+  V high, low;
+};
+
+/// a·b + c and a·b − c with one rounding, as vectors have them.
+inline double fma(double a, double b, double c) { return __builtin_fma(a, b, c); }
+inline double fms(double a, double b, double c) { return __builtin_fma(a, b, -c); }
+inline float fma(float a, float b, float c) { return __builtin_fmaf(a, b, c); }
+inline float fms(float a, float b, float c) { return __builtin_fmaf(a, b, -c); }
+
+/// a + b exactly.
+template <class V>
+[[gnu::always_inline]] inline Pair<V> twoSum(V a, V b) {
+  const V sum = a + b, second = sum - a;
+  return {sum, (a - (sum - second)) + (b - second)};
+}
+/// The same for |a| >= |b|, or a = 0.
+template <class V>
+[[gnu::always_inline]] inline Pair<V> fastTwoSum(V a, V b) {
+  const V sum = a + b;
+  return {sum, b - (sum - a)};
+}
+/// a·b exactly, unless it comes close to the subnormal numbers.
+template <class V>
+[[gnu::always_inline]] inline Pair<V> twoProduct(V a, V b) {
+  const V product = a * b;
+  return {product, fms(a, b, product)};
+}
+}  // namespace simd
