@@ -19,6 +19,18 @@ struct Vec<std::complex<R>> {
   Vec() = default;
   Vec(Vec<R> re, Vec<R> im) : re(re), im(im) {}
   Vec(Element z) : re(z.real()), im(z.imag()) {}
+  friend Vec select(Mask m, Vec yes, Vec no) { return {select(m, yes.re, no.re), select(m, yes.im, no.im)}; }
+  friend Vec compress(Mask m, Vec a) { return {compress(m, a.re), compress(m, a.im)}; }
+  friend Vec expand(Mask m, Vec packed, Vec others) {
+    return {expand(m, packed.re, others.re), expand(m, packed.im, others.im)};
+  }
+};
+
+/// Elements without a first value. An array of complex ones would begin with zeros.
+template <class T, int count>
+union Room {
+  Room() {}
+  alignas(64) T elements[count];
 };
 
 inline Vec<float> load(const float* p) { return _mm512_loadu_ps(p); }
