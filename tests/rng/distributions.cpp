@@ -86,6 +86,12 @@ TEST_P(EveryDistribution, HasItsMomentsAndItsShape) {
   EXPECT_LT(distance * std::sqrt(n), 1.95);
 }
 
+/// Arrays that aren't filled to their end must not be read there.
+[[gnu::noinline]] void leaveNumbersThatTrap() {
+  volatile std::uint64_t stack[16384];
+  for (volatile std::uint64_t& x : stack) x = 0x7FF4000000000000;  // a signalling NaN
+}
+
 TEST_P(EveryDistribution, LeavesTheThreadAsItWas) {
   const ErrorCallBack callBack = [](ErrorContext*) { return 1; };
   std::vector<double> r;
@@ -103,8 +109,10 @@ TEST_P(EveryDistribution, LeavesTheThreadAsItWas) {
     asm volatile("fnstcw %0\n\tfldcw %1" : "=m"(x87) : "m"(strictX87));
     _mm_setcsr(strictSse);
 
-    int status = d.draw(doubles.get(), 1000, r);
-    if (status == RngStatusWrongStreamKind) status = d.draw(singles.get(), 1000, r);
+    constexpr int n = 1001;  // not a number of whole vectors
+    leaveNumbersThatTrap();
+    int status = d.draw(doubles.get(), n, r);
+    if (status == RngStatusWrongStreamKind) status = d.draw(singles.get(), n, r);
 
     const std::uint32_t sseAfter = _mm_getcsr();
     _mm_setcsr(sse);
