@@ -75,6 +75,11 @@ struct Row {
     whole = true;
     return *this;
   }
+  /// Measures with subnormal numbers flushed to zero.
+  Row& flushing() {
+    flush = TupModeFlushOn;
+    return *this;
+  }
 
   const char* name;
   Unary unary = nullptr;
@@ -87,6 +92,7 @@ struct Row {
   Ulps bounds;
   long count = 1 << 17;
   bool whole = false;
+  std::uint32_t flush = TupModeFlushOff;
 };
 
 /// Exact values, good to far more than a last place; NaN where the function has none.
@@ -214,7 +220,7 @@ void measure(const Operation& operation, const Row& row) {
   Worst<T> worst[3][2];
 #pragma omp parallel if (dense)
   {
-    ozt_tup_kernel_SetMode(ERRMODE_IGNORE | TupModeFlushOff);
+    ozt_tup_kernel_SetMode(ERRMODE_IGNORE | row.flush);
     Reference reference(row);
     Worst<T> own[3][2];
 #pragma omp for schedule(dynamic, 16)

@@ -1,0 +1,101 @@
+// Powers and the hypotenuse.
+#include "tests/support/accuracy.hpp"
+#include "tests/support/worked_values.hpp"
+
+namespace {
+void pow2o3(arb_ptr y, arb_srcptr x, slong precision) {
+  arb_sqr(y, x, precision);
+  arb_root_ui(y, y, 3, precision);
+}
+void pow3o2(arb_ptr y, arb_srcptr x, slong precision) {
+  arb_sqrt(y, x, precision);
+  arb_mul(y, y, x, precision);
+}
+}  // namespace
+
+TEST(Powers, FixedPowersAreAccurate) {
+  constexpr double s = 0x1p-149, sMax = 0x1.fffffep127, d = 0x1p-1074, dMax = 0x1.fffffffffffffp1023;
+  expectAccuracy({
+      {"sPow2o3", pow2o3, {{s, sMax}, {-sMax, -s}}, {1.94, 0.62, 1700}},
+      {"dPow2o3", pow2o3, {{d, dMax}, {-dMax, -d}}, {1.94, 0.6, 1.2e7}},
+      {"sPow3o2", pow3o2, {{s, sMax}, {0x1p-101, 0x1p-66}, {0x1p82, 0x1p85}}, {2, 0.76, 1100}},
+      {"dPow3o2", pow3o2, {{d, dMax}, {0x1p-717, 0x1p-640}, {0x1p670, 0x1p683}}, {2.4, 0.76, 5.1e7}},
+  });
+}
+
+TEST(Powers, WorkedValuesOfFixedPowers) {
+  expectValues({
+      {"Pow2o3", -8.0, 4.0, TupStatusOk, 0},
+      {"Pow2o3", -0.0, 0.0, TupStatusOk, 0},
+      {"Pow2o3", -INFINITY, INFINITY, TupStatusOk, 0},
+      {"sPow2o3", 0xFF800001, 0xFFC00001, TupStatusOk, 0},
+      {"sPow2o3", -27.0, {0x41100000, 0x41100000, 0x41100006}},
+      {"sPow2o3", 0x7F7FFFFF, {0x6A214518, 0x6A214517, 0x6A214517}},
+      {"sPow2o3", 1, 0x0DCB2FF5},
+      {"dPow2o3", 4.0, 2.5198420997897464},
+      {"dPow2o3", 1, 2.900835519859558e-216},
+
+      {"Pow3o2", 4.0, 8.0, TupStatusOk, 0},
+      {"Pow3o2", -0.0, 0.0, TupStatusOk, 0},
+      {"Pow3o2", INFINITY, INFINITY, TupStatusOk, 0},
+      {"Pow3o2", -1.0, NAN, TupStatusDomain, 0},
+      {"Pow3o2", -INFINITY, NAN, TupStatusDomain, 0},
+      {"sPow3o2", 0x80000001, NAN, TupStatusDomain},
+      {"sPow3o2", 0xFFC00001, 0xFFC00001, TupStatusOk, 0},
+      {"sPow3o2", 0xFF800001, 0xFFC00001, TupStatusOk, FE_INVALID},
+      // The ends of the range, where no accuracy falls behind.
+      {"sPow3o2", 0x6A214517, 0x7F7FFFFE, TupStatusOk, 0},
+      {"sPow3o2", 0x6A214518, INFINITY, TupStatusOk, FE_OVERFLOW | FE_INEXACT},
+      {"sPow3o2", 0x0F000000, 11, TupStatusOk, FE_UNDERFLOW | FE_INEXACT},
+      {"sPow3o2", 0x0CFFFFFF, 0.0, TupStatusOk, FE_UNDERFLOW | FE_INEXACT},
+      {"dPow3o2", 0x6A9965FEA53D6E3C, 0x7FEFFFFFFFFFFFFF},
+      {"dPow3o2", 0x6A9965FEA53D6E3D, INFINITY},
+      {"dPow3o2", 0x132FEFFFFFFFFFFF, 1},
+      {"dPow3o2", 1, 0.0},
+  });
+  expectValues(
+      {
+          {"Pow2o3", 1, 0.0},
+          {"Pow3o2", 1, 0.0, TupStatusOk},
+          {"sPow3o2", 0x80000001, NAN, TupStatusDomain},
+          {"sPow3o2", 0x1p-86, 0.0},
+      },
+      TupModeFlushOn);
+}
+
+TEST(Hypotenuse, Accuracy) {
+  // All numbers, ordinary ones of similar size, and those whose squares come near the ends of the range.
+  constexpr double s = 0x1p-149, sMax = 0x1.6p127, d = 0x1p-1074, dMax = 0x1.6p1023;
+  const accuracy::Intervals sA = {{s, sMax}, {1, 2}, {-0x1p-40, -0x1p-70}, {0x1p60, 0x1p65}},
+                            sB = {{-sMax, -s}, {0x1p-15, 2}, {0x1p-70, 0x1p-40}, {0x1p60, 0x1p65}},
+                            dA = {{d, dMax}, {1, 2}, {-0x1p-470, -0x1p-515}, {0x1p508, 0x1p514}},
+                            dB = {{-dMax, -d}, {0x1p-30, 2}, {0x1p-515, 0x1p-470}, {0x1p508, 0x1p514}};
+  expectAccuracy({
+      {"sHypot", arb_hypot, sA, sB, {1.2, 0.76, 1100}},
+      {"dHypot", arb_hypot, dA, dB, {1.6, 0.95, 5.1e7}},
+      accuracy::Row("sHypot", arb_hypot, {{0x1p-126, sMax}, sA[1], sA[2]}, {{0x1p-126, sMax}, sB[1], sB[2]},
+                    {1.2, 0.6, 1100})
+          .flushing(),
+      accuracy::Row("dHypot", arb_hypot, {{0x1p-1022, dMax}, dA[1], dA[2]}, {{0x1p-1022, dMax}, dB[1], dB[2]},
+                    {1.6, 0.95, 5.1e7})
+          .flushing(),
+  });
+}
+
+TEST(Hypotenuse, WorkedValues) {
+  expectValues({
+      {"Hypot", {-4.0, 0.0}, 4.0, TupStatusOk, 0},
+      {"Hypot", {-0.0, -0.0}, 0.0, TupStatusOk, 0},
+      {"Hypot", {NAN, -INFINITY}, INFINITY, TupStatusOk, 0},
+      {"Hypot", {-INFINITY, NAN}, INFINITY, TupStatusOk, 0},
+      {"Hypot", {-INFINITY, 1.0}, INFINITY, TupStatusOk, 0},
+      {"Hypot", {NAN, 0.0}, NAN, TupStatusOk, 0},
+      {"Hypot", {1.0, NAN}, NAN, TupStatusOk, 0},
+      {"Hypot", {1, 1}, 1},
+      {"sHypot", {0x1p127, 0x1p127}, 0x7F3504F3, TupStatusOk, 0},
+      {"sHypot", {0x7F7FFFFF, 0x7F7FFFFF}, INFINITY, TupStatusOk, FE_OVERFLOW | FE_INEXACT},
+      {"dHypot", {1e308, 1e308}, 1.4142135623730951e308},
+      {"dHypot", {0x7FEFFFFFFFFFFFFF, 0x7FEFFFFFFFFFFFFF}, INFINITY},
+  });
+  expectValues({{"Hypot", {1, 1}, 0.0}}, TupModeFlushOn);
+}
