@@ -126,7 +126,8 @@ class Indices {
     if constexpr (parts == 1)
       return _mm512_cvt_roundepi64_pd(v_[0], simd::nearestEven);
     else
-      return join(_mm512_cvt_roundepi64_ps(v_[0], simd::nearestEven), _mm512_cvt_roundepi64_ps(v_[1], simd::nearestEven));
+      return join(_mm512_cvt_roundepi64_ps(v_[0], simd::nearestEven),
+                  _mm512_cvt_roundepi64_ps(v_[1], simd::nearestEven));
   }
 
   /// The elements of an array. Neighbouring points often share one.
