@@ -38,6 +38,21 @@ inline Vec<double> load(const double* p) { return _mm512_loadu_pd(p); }
 inline void store(float* p, Vec<float> x) { _mm512_storeu_ps(p, x.v); }
 inline void store(double* p, Vec<double> x) { _mm512_storeu_pd(p, x.v); }
 
+/// The entry of a table that the low bits of each lane's index name. The table fills one, two or four registers.
+template <class T, int n>
+[[gnu::always_inline]] inline Vec<T> lookup(const T (&table)[n], typename Vec<T>::Bits index) {
+  constexpr int lanes = Vec<T>::count;
+  const auto two = [&](const T* t) __attribute__((always_inline)) { return lookup(load(t), load(t + lanes), index); };
+  if constexpr (n == lanes) {
+    return lookup(load(table), index);
+  } else if constexpr (n == 2 * lanes) {
+    return two(table);
+  } else {
+    static_assert(n == 4 * lanes);
+    return select(meet(index, 2 * lanes), two(table + 2 * lanes), two(table));
+  }
+}
+
 /// The lowest `k` lanes.
 template <class V>
 typename V::Mask firstLanes(int k) {

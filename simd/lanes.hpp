@@ -57,6 +57,8 @@ struct Vec;
     friend M operator==(Vec a, Vec b) { return _mm512_cmpeq_epu##W##_mask(a.v, b.v); }                             \
     friend M operator>=(Vec a, Vec b) { return _mm512_cmpge_epu##W##_mask(a.v, b.v); }                             \
     friend M operator<(Vec a, Vec b) { return _mm512_cmplt_epu##W##_mask(a.v, b.v); }                              \
+    /** The lanes in which a and b have a bit in common. */                                                        \
+    friend M meet(Vec a, Vec b) { return _mm512_test_epi##W##_mask(a.v, b.v); }                                    \
     friend Vec min(Vec a, Vec b) { return _mm512_min_epu##W(a.v, b.v); }                                           \
     friend Vec max(Vec a, Vec b) { return _mm512_max_epu##W(a.v, b.v); }                                           \
     friend Vec select(M m, Vec yes, Vec no) { return _mm512_mask_blend_epi##W(m, no.v, yes.v); }                   \

@@ -11,6 +11,22 @@ struct Pair {
   V high, low;
 };
 
+/// In the place of a low part that a number doesn't have. It costs nothing.
+struct Nothing {
+  template <class V>
+  friend V operator+(V a, Nothing) {
+    return a;
+  }
+  template <class V>
+  friend Nothing operator*(V, Nothing) {
+    return {};
+  }
+  template <class V>
+  friend Nothing scale(Nothing, V) {
+    return {};
+  }
+};
+
 /// a·b + c and a·b − c with one rounding, as vectors have them.
 inline double fma(double a, double b, double c) { return __builtin_fma(a, b, c); }
 inline double fms(double a, double b, double c) { return __builtin_fma(a, b, -c); }
