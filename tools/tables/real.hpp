@@ -45,6 +45,7 @@ class Real {
   BINARY(operator/, div)
   BINARY(pow, pow)
   UNARY(operator-, neg)
+  UNARY(abs, abs)
   UNARY(rint, rint)
   UNARY(sqrt, sqrt)
   UNARY(exp, exp)
