@@ -346,7 +346,8 @@ TEST(Frame, StridedRoundsShowInFlags) {
       {"dSqrt", {never, 32, never}}, {"sErfInv", {32, 32, 32}},      {"dErfInv", {16, 16, 32}},
       {"sSin", {32, 32, 32}},        {"dSin", {32, 32, 32}},         {"sCos", {32, 32, 32}},
       {"dCos", {32, 32, 32}},        {"sTan", {32, 32, 32}},         {"dTan", {32, 32, 32}},
-      {"sSinCos", {16, 32, 16}},     {"dSinCos", {32, 32, 16}}};
+      {"sSinCos", {16, 32, 16}},     {"dSinCos", {32, 32, 16}},      {"sPow", {32, 32, 32}},
+      {"dPow", {32, 32, 32}}};
   double a[32], r[64], s[64];
   std::memset(a, 0xFF, sizeof a);  // NaNs in both precisions
   for (const auto& [name, round] : rounds)

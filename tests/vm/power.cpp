@@ -63,6 +63,121 @@ TEST(Powers, WorkedValuesOfFixedPowers) {
       TupModeFlushOn);
 }
 
+TEST(Powers, Accuracy) {
+  // All bases, results over the whole range, and bases close to 1 with large exponents.
+  const accuracy::Intervals sA = {{0x1p-149, 0x1.fffffep127}, {0.1, 10}, {1 - 0x1p-10, 1 + 0x1p-10}},
+                            sB = {{-1, 1}, {-45, 39}, {-1e5, 1e5}},
+                            dA = {{0x1p-1074, 0x1.fffffffffffffp1023}, {0.1, 10}, {1 - 0x1p-10, 1 + 0x1p-10}},
+                            dB = {{-1, 1}, {-324, 309}, {-7.3e5, 7.3e5}};
+  expectAccuracy({
+      {"sPow", arb_pow, sA, sB, {1.5, 0.56, 320}},
+      {"dPow", arb_pow, dA, dB, {1.5, 0.75, 2.1e7}},
+  });
+}
+
+namespace {
+/// The operation's results for all pairs of some numbers, against `expected(a, b)`: of the same kind and sign, and
+/// near.
+template <class T>
+void expectPairs(const char* name, T (*expected)(T, T)) {
+  constexpr T smallest = std::numeric_limits<T>::denorm_min(), most = std::numeric_limits<T>::max();
+  std::vector<T> numbers = {0, smallest, T(0.5), T(1) / 3, 1, T(1.5), 2, 3, 4, 17, 1e9, 0x1p24, 0x1p60, most, INFINITY};
+  for (std::size_t i = 0, n = numbers.size(); i < n; ++i) numbers.push_back(-numbers[i]);
+  numbers.push_back(NAN);
+  const Operation& operation = *findOperation(name);
+  for (const Accuracy accuracy : operation.built())
+    for (const T b : numbers) {
+      const std::vector<T> exponents(numbers.size(), b);
+      std::vector<T> powers(numbers.size());
+      const int n = static_cast<int>(numbers.size());
+      if (operation.argumentClass == Class::Binary)
+        callUnitStride(operation.entry(accuracy), n, {(void*)numbers.data(), (void*)exponents.data(), powers.data()});
+      else
+        callUnitStride(operation.entry(accuracy), n, {(void*)numbers.data(), powers.data()}, std::array{b});
+      for (int i = 0; i < n; ++i) {
+        const T x = powers[i], y = expected(numbers[i], b);
+        const bool isNear = std::isnan(y)             ? std::isnan(x)
+                            : y == 0 || std::isinf(y) ? x == y && std::signbit(x) == std::signbit(y)
+                                                      : std::fabs(x - y) <= std::fabs(y) * 1e-4 + smallest;
+        EXPECT_TRUE(isNear) << name << accuracyNames[accuracy] << " of " << numbers[i] << ", " << b << " is " << x
+                            << " and not " << y;
+      }
+    }
+}
+}  // namespace
+
+TEST(Powers, AgreeWithTheCLibraryOnSpecialNumbers) {
+  expectPairs<float>("sPow", std::pow);
+  expectPairs<double>("dPow", std::pow);
+}
+
+TEST(Powers, WorkedValues) {
+  constexpr int domain = TupStatusDomain, overflow = TupStatusOverflow, underflow = TupStatusUnderflow;
+  constexpr int tooLarge = FE_OVERFLOW | FE_INEXACT, tooSmall = FE_UNDERFLOW | FE_INEXACT;
+  expectValues({
+      {"Pow", {2.0, 10.0}, 1024.0, TupStatusOk, 0},
+      {"Pow", {1.0, -1e30}, 1.0, TupStatusOk, 0},
+      {"Pow", {1, 0.0}, 1.0, TupStatusOk, 0},
+      {"Pow", {-2.0, 3.0}, -8.0, TupStatusOk, FE_INVALID},
+      {"Pow", {0.0, -1.0}, INFINITY, domain, FE_INVALID | FE_DIVBYZERO},
+      {"Pow", {-0.0, -3.0}, -INFINITY, domain},
+      {"Pow", {-2.0, 0.5}, -NAN, domain},
+      {"sPow", {2.0, 125.5}, 0x7E3504F3, TupStatusOk, 0},
+      {"sPow", {2.0, -125.5}, 0x00B504F3, TupStatusOk, 0},
+      {"sPow", {2.0, 127.0}, 0x1p127, TupStatusOk},
+      {"sPow", {-3.0, 16777218.0}, INFINITY, overflow},
+      {"sPow", {2.0, 128.0}, INFINITY, overflow, tooLarge},
+      {"sPow", {2.0, 0x1p60}, INFINITY, overflow, tooLarge},
+      {"sPow", {2.0, -149.0}, 1},
+      {"sPow", {2.0, -150.0}, 0.0, TupStatusOk, tooSmall},
+      {"sPow", {2.0, -0x1p60}, 0.0, TupStatusOk},
+      {"sPow", {10.0, -40.0}, 0x000116C2},
+      {"sPow", {0x1p-140, 0.5}, 0x1p-70, TupStatusOk, 0},
+      {"dPow", {2.0, -1021.5}, 0x1.6a09e667f3bcdp-1022, TupStatusOk, 0},
+      {"dPow", {2.0, 1024.0}, INFINITY, overflow, tooLarge},
+      {"dPow", {0.1, -1e300}, INFINITY, overflow, tooLarge},
+      {"dPow", {2.0, -1074.0}, 1, TupStatusOk},
+      {"dPow", {-2.0, -1075.0}, -0.0, TupStatusOk},
+      {"dPow", {10.0, 1e300}, INFINITY, overflow, tooLarge},
+
+      {"Powr", {2.0, -0.0}, 1.0, TupStatusOk, 0},
+      {"Powr", {1.0, 5.0}, 1.0, TupStatusOk, 0},
+      {"Powr", {NAN, 0.0}, -NAN},
+      {"Powr", {INFINITY, 0.0}, -NAN},
+      {"Powr", {-0.0, -0.0}, -NAN},
+      {"Powr", {1.0, -INFINITY}, -NAN},
+      {"Powr", {1.0, NAN}, -NAN},
+      {"Powr", {2.0, NAN}, NAN},
+      {"Powr", {0.0, NAN}, NAN},
+      {"Powr", {-0.0, NAN}, -NAN, domain},
+      {"Powr", {-0.0, -3.0}, INFINITY},
+      {"Powr", {-0.0, -INFINITY}, INFINITY},
+      {"Powr", {-0.0, 3.0}, 0.0},
+      {"Powr", {0.0, INFINITY}, 0.0},
+      {"Powr", {-2.0, 2.0}, -NAN, domain},
+      {"Powr", {-INFINITY, 0.0}, -NAN, domain},
+      {"Powr", {0.5, -INFINITY}, INFINITY},
+      {"Powr", {INFINITY, -2.0}, 0.0},
+      {"Powr", {2.0, 2e3}, INFINITY, overflow},
+      {"Powr", {2.0, -2e3}, 0.0, underflow},
+      {"sPowr", {2.0, -136.0}, 0x1p-136},
+      {"sPowr", {2.0, -137.0}, 0x1p-137, underflow},
+      {"dPowr", {2.0, -1032.0}, 0x1p-1032},
+      {"dPowr", {2.0, -1033.0}, 0x1p-1033, underflow},
+  });
+  // Numbers that count as zeros make poles where true zeros don't.
+  expectValues(
+      {
+          {"sPow", {0x80000001, -1.0}, -INFINITY, domain},
+          {"Powr", {1, -1.0}, INFINITY, domain},
+          {"Powr", {1, 0.0}, 1.0},
+          {"Powr", {1, 2.0}, 0.0},
+          {"sPowr", {2.0, -130.0}, 0.0},
+          {"dPowr", {2.0, -1030.0}, 0.0},
+      },
+      TupModeFlushOn);
+}
+
 TEST(Hypotenuse, Accuracy) {
   // All numbers, ordinary ones of similar size, and those whose squares come near the ends of the range.
   constexpr double s = 0x1p-149, sMax = 0x1.6p127, d = 0x1p-1074, dMax = 0x1.6p1023;
