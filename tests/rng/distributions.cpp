@@ -1,12 +1,18 @@
 // What holds for every distribution: its results have its shape, and its caller's thread is left as it was.
 #include "vs/rng/distributions.hpp"
 
+#include <gsl/gsl_cdf.h>
 #include <gtest/gtest.h>
 #include <immintrin.h>
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <functional>
+#include <map>
+#include <numeric>
+#include <optional>
+#include <random>
 
 #include "tests/rng/support/streams.hpp"
 #include "vm/frame/mode.hpp"
@@ -26,37 +32,126 @@ Draw draw(int (*f)(int, Stream*, int, T*, Parameters...), int method, std::type_
   };
 }
 
-struct Distribution {
-  const char* name;
-  Draw draw;
-  double (*function)(double x);  // the probability of a result up to x
+struct Moments {
   double mean, variance;
-  bool isGuarded = true;  // raises no floating-point flag
+};
+
+struct Shape {
+  std::function<double(double x)> function;  // the probability of a result up to x
+  std::optional<Moments> moments;
+};
+
+enum Trait {
+  Real = 0,
+  Integer = 1,
+  RaisesFlags = 2,  // as it has no guard
+};
+
+struct Distribution {
+  std::string name;
+  Draw draw;
+  Shape shape;
+  int traits;
 };
 
 void PrintTo(const Distribution& distribution, std::ostream* out) { *out << distribution.name; }
 
-double normal(double x) { return std::erfc((3 - x) / 2 * M_SQRT1_2) / 2; }  // mean 3, deviation 2
-double exponential(double x) { return 1 - std::exp((3 - x) / 2); }
-
-const Distribution distributions[] = {
-    {"UniformSingle", draw(_gaksRngUniform, 0, -1, 3), [](double x) { return (x + 1) / 4; }, 1, 16 / 12., false},
-    {"UniformDouble", draw(_gakdRngUniform, 0, -1, 3), [](double x) { return (x + 1) / 4; }, 1, 16 / 12., false},
-    {"UniformInteger", draw(_gakiRngUniform, 0, -2, 4), [](double x) { return (x + 3) / 6; }, 0.5, 35 / 12., false},
-    {"GaussianBoxMullerSingle", draw(_gaksRngGaussian, GaussianBoxMuller, 3, 2), normal, 3, 4},
-    {"GaussianBoxMullerDouble", draw(_gakdRngGaussian, GaussianBoxMuller, 3, 2), normal, 3, 4},
-    {"GaussianBoxMuller2Single", draw(_gaksRngGaussian, GaussianBoxMuller2, 3, 2), normal, 3, 4},
-    {"GaussianBoxMuller2Double", draw(_gakdRngGaussian, GaussianBoxMuller2, 3, 2), normal, 3, 4},
-    {"GaussianInverseSingle", draw(_gaksRngGaussian, GaussianInverse, 3, 2), normal, 3, 4},
-    {"GaussianInverseDouble", draw(_gakdRngGaussian, GaussianInverse, 3, 2), normal, 3, 4},
-    {"ExponentialSingle", draw(_gaksRngExponential, 0, 3, 2), exponential, 5, 4},
-    {"ExponentialDouble", draw(_gakdRngExponential, 0, 3, 2), exponential, 5, 4},
+struct Table : std::vector<Distribution> {
+  /// A distribution of reals in both precisions.
+  template <class... Singles, class... Doubles>
+  void add(const std::string& name, const Shape& shape, int traits,
+           int (*singles)(int, Stream*, int, float*, Singles...),
+           int (*doubles)(int, Stream*, int, double*, Doubles...), int method,
+           std::type_identity_t<Doubles>... parameters) {
+    push_back({name + "Single", draw(singles, method, static_cast<Singles>(parameters)...), shape, traits});
+    push_back({name + "Double", draw(doubles, method, parameters...), shape, traits});
+  }
+  template <class... Parameters>
+  void add(const std::string& name, const Shape& shape, int traits,
+           int (*integers)(int, Stream*, int, std::int32_t*, Parameters...), int method,
+           std::type_identity_t<Parameters>... parameters) {
+    push_back({name, draw(integers, method, parameters...), shape, traits});
+  }
 };
+
+/// The shape of 3 + 2x, x having this one.
+Shape moved(const std::function<double(double)>& function, std::optional<Moments> x = {}) {
+  if (x) x = {3 + 2 * x->mean, 4 * x->variance};
+  return {[=](double y) { return function((y - 3) / 2); }, x};
+}
+
+Table distributions() {
+  Table all;
+  const auto uniform = [](double x) { return x; };
+  all.add("Uniform", moved(uniform, {{1 / 2., 1 / 12.}}), RaisesFlags, _gaksRngUniform, _gakdRngUniform, 0, 3, 5);
+  const auto faces = [](double x) { return (x + 3) / 6; };
+  all.add("UniformInteger", {faces, {{0.5, 35 / 12.}}}, Integer | RaisesFlags, _gakiRngUniform, 0, -2, 4);
+
+  const Shape normal = moved(gsl_cdf_ugaussian_P, {{0, 1}});
+  all.add("GaussianBoxMuller", normal, Real, _gaksRngGaussian, _gakdRngGaussian, GaussianBoxMuller, 3, 2);
+  all.add("GaussianBoxMuller2", normal, Real, _gaksRngGaussian, _gakdRngGaussian, GaussianBoxMuller2, 3, 2);
+  all.add("GaussianInverse", normal, Real, _gaksRngGaussian, _gakdRngGaussian, GaussianInverse, 3, 2);
+  const Shape lognormal = moved([](double x) { return gsl_cdf_lognormal_P(x, 0.25, 0.5); },
+                                {{std::exp(0.375), std::exp(0.75) * std::expm1(0.25)}});
+  for (const int method : {LognormalBoxMuller2, LognormalInverse})
+    all.add("Lognormal" + std::to_string(method), lognormal, RaisesFlags, _gaksRngLognormal, _gakdRngLognormal, method,
+            0.25, 0.5, 3, 2);
+
+  const auto exponential = [](double x) { return 1 - std::exp(-x); };
+  all.add("Exponential", moved(exponential, {{1, 1}}), Real, _gaksRngExponential, _gakdRngExponential, 0, 3, 2);
+  const auto rayleigh = [](double x) { return 1 - std::exp(-x * x); };
+  all.add("Rayleigh", moved(rayleigh, {{std::sqrt(M_PI) / 2, 1 - M_PI / 4}}), Real, _gaksRngRayleigh, _gakdRngRayleigh,
+          0, 3, 2);
+  const auto laplace = [](double x) { return gsl_cdf_laplace_P(x, 1); };
+  all.add("Laplace", moved(laplace, {{0, 2}}), Real, _gaksRngLaplace, _gakdRngLaplace, 0, 3, 2);
+  const auto cauchy = [](double x) { return gsl_cdf_cauchy_P(x, 1); };
+  all.add("Cauchy", moved(cauchy), RaisesFlags, _gaksRngCauchy, _gakdRngCauchy, 0, 3, 2);
+  const auto gumbel = [](double x) { return 1 - std::exp(-std::exp(x)); };
+  all.add("Gumbel", moved(gumbel, {{-0.5772156649015329, M_PI * M_PI / 6}}), Real, _gaksRngGumbel, _gakdRngGumbel, 0, 3,
+          2);
+
+  const auto bernoulli = [](double x) { return x < 0 ? 0 : x < 1 ? 0.7 : 1; };
+  all.add("Bernoulli", {bernoulli, {{0.3, 0.21}}}, Integer | RaisesFlags, _gakiRngBernoulli, 0, 0.3);
+  const auto geometric = [](double x) { return 1 - std::pow(0.9, x + 1); };
+  all.add("Geometric", {geometric, {{9, 90}}}, Integer, _gakiRngGeometric, 0, 0.1);
+  return all;
+}
 
 class EveryDistribution : public testing::TestWithParam<Distribution> {
  protected:
   const Distribution& d = GetParam();
 };
+
+/// Kolmogorov and Smirnov: a greater distance has a probability below 1 in 1,000.
+void expectShape(std::vector<double> x, const Shape& shape) {
+  const double n = x.size();
+  std::sort(x.begin(), x.end());
+  double distance = 0;
+  for (std::size_t i = 0; i < x.size(); ++i)
+    if (i + 1 == x.size() || x[i + 1] != x[i])
+      distance = std::max(distance, std::abs((i + 1) / n - shape.function(x[i])));
+  EXPECT_LT(distance * std::sqrt(n), 1.95);
+}
+
+/// Chi-square over the values, rare ones put together.
+void expectFrequencies(const std::vector<double>& x, const Shape& shape) {
+  std::map<double, int> counts;
+  for (double value : x) ++counts[value];
+  double square = 0, expected = 0, before = 0;
+  int observed = 0, cells = 0;
+  for (auto next = counts.begin(); next != counts.end();) {
+    const double value = next->first;
+    observed += next->second;
+    const double upTo = ++next == counts.end() ? 1 : shape.function(value);
+    expected = (upTo - before) * x.size();
+    if (expected < 25 && upTo < 1) continue;
+    square += (observed - expected) * (observed - expected) / std::max(expected, 1.);
+    before = upTo;
+    observed = 0;
+    ++cells;
+  }
+  EXPECT_GT(gsl_cdf_chisq_Q(square, std::max(cells - 1, 1)), 0.001) << square << " in " << cells << " cells";
+}
 
 TEST_P(EveryDistribution, HasItsMomentsAndItsShape) {
   constexpr int n = 300000;
@@ -64,26 +159,39 @@ TEST_P(EveryDistribution, HasItsMomentsAndItsShape) {
   std::vector<double> x;
   ASSERT_EQ(d.draw(stream.get(), n, x), 0);
 
-  // Each within four deviations of what it estimates.
-  const auto expectMean = [&](double expected, auto f) {
-    double sum = 0, squares = 0;
-    for (double y : x) sum += f(y), squares += f(y) * f(y);
-    const double mean = sum / n;
-    EXPECT_NEAR(mean, expected, 4 * std::sqrt((squares / n - mean * mean) / n));
-  };
-  expectMean(d.mean, [](double y) { return y; });
-  expectMean(d.variance, [&](double y) { return (y - d.mean) * (y - d.mean); });
-  // Neighbours know nothing of each other.
-  double product = 0;
-  for (int i = 1; i < n; ++i) product += (x[i] - d.mean) * (x[i - 1] - d.mean);
-  EXPECT_NEAR(product / n / d.variance, 0, 4 / std::sqrt(n));
+  if (d.shape.moments) {
+    const auto [mean, variance] = *d.shape.moments;
+    // Each within four deviations of what it estimates.
+    const auto expectMean = [&](double expected, auto f) {
+      double sum = 0, squares = 0;
+      for (double y : x) sum += f(y), squares += f(y) * f(y);
+      EXPECT_NEAR(sum / n, expected, 4 * std::sqrt((squares / n - sum / n * sum / n) / n));
+    };
+    expectMean(mean, [](double y) { return y; });
+    expectMean(variance, [=](double y) { return (y - mean) * (y - mean); });
+    // Neighbours know nothing of each other.
+    double product = 0;
+    for (int i = 1; i < n; ++i) product += (x[i] - mean) * (x[i - 1] - mean);
+    EXPECT_NEAR(product / n / variance, 0, 4 / std::sqrt(n));
+  }
+  if (d.traits & Integer)
+    expectFrequencies(x, d.shape);
+  else
+    expectShape(std::move(x), d.shape);
+}
 
-  // Kolmogorov and Smirnov: a greater distance has a probability below 1 in 1,000.
-  std::sort(x.begin(), x.end());
-  double distance = 0;
-  for (int i = 0; i < n; ++i)
-    if (i + 1 == n || x[i + 1] != x[i]) distance = std::max(distance, std::abs((i + 1.) / n - d.function(x[i])));
-  EXPECT_LT(distance * std::sqrt(n), 1.95);
+TEST_P(EveryDistribution, GivesTheSameHoweverRequestsAreSplit) {
+  const int parts[] = {1, 1, 3, 0, 1024, 7, 1, 2047, 513, 5000, 2, 31, 1, 1};
+  const StreamPtr whole = newStream(rng::id::MT19937, {5}), split = newStream(rng::id::MT19937, {5});
+  std::vector<double> expected, got, part;
+  ASSERT_EQ(d.draw(whole.get(), std::accumulate(std::begin(parts), std::end(parts), 0), expected), 0);
+  for (int n : parts) {
+    ASSERT_EQ(d.draw(split.get(), n, part), 0);
+    got.insert(got.end(), part.begin(), part.end());
+  }
+  // The last digits may come from other kernels.
+  for (std::size_t i = 0; i < got.size(); ++i)
+    ASSERT_NEAR(got[i], expected[i], d.traits & Integer ? 0 : 1e-5 * (1 + std::abs(expected[i]))) << i;
 }
 
 /// Arrays that aren't filled to their end must not be read there.
@@ -97,8 +205,10 @@ TEST_P(EveryDistribution, LeavesTheThreadAsItWas) {
   std::vector<double> r;
   for (const bool fails : {false, true}) {
     // Uniform numbers of 0 lead to poles. Nothing may trap there, though the caller wants it to elsewhere.
-    const std::vector<double> zeros(fails ? 10 : 5000);
-    const StreamPtr doubles = streamOf(zeros), singles = streamOf(std::vector<float>(zeros.begin(), zeros.end()));
+    std::vector<double> u(fails ? 10 : 20000);
+    std::mt19937 random;
+    for (double& x : u) x = random() % 8 == 0 ? 0 : random() * 0x1p-32;
+    const StreamPtr doubles = streamOf(u), singles = streamOf(std::vector<float>(u.begin(), u.end()));
     const auto before = ozt_tup_kernel_SetMode(ERRMODE_ERRNO | TupModeFlushOn | TRAP_INVALID);
     ozt_tup_kernel_SetErrorCallBack(callBack);
     const auto mode = ozt_tup_kernel_GetMode();
@@ -114,7 +224,7 @@ TEST_P(EveryDistribution, LeavesTheThreadAsItWas) {
     int status = d.draw(doubles.get(), n, r);
     if (status == RngStatusWrongStreamKind) status = d.draw(singles.get(), n, r);
 
-    const std::uint32_t sseAfter = _mm_getcsr();
+    const std::uint32_t sseAfter = _mm_getcsr(), ignored = d.traits & RaisesFlags ? _MM_EXCEPT_MASK : 0;
     _mm_setcsr(sse);
     asm volatile("fnstcw %0\n\tfnclex\n\tfldcw %1" : "=m"(x87After) : "m"(x87));
     EXPECT_EQ(ozt_tup_kernel_GetMode(), mode);
@@ -122,7 +232,7 @@ TEST_P(EveryDistribution, LeavesTheThreadAsItWas) {
     ozt_tup_kernel_SetMode(static_cast<std::uint32_t>(before));
 
     EXPECT_EQ(status, fails ? RngStatusCallbackEmpty : 0);
-    EXPECT_EQ(sseAfter & ~(d.isGuarded ? 0 : _MM_EXCEPT_MASK), strictSse & ~(d.isGuarded ? 0 : _MM_EXCEPT_MASK));
+    EXPECT_EQ(sseAfter | ignored, strictSse | ignored);
     EXPECT_EQ(x87After, strictX87);
     EXPECT_TRUE(std::ranges::all_of(r, [](double x) { return std::isfinite(x); }));
   }
@@ -137,18 +247,47 @@ TEST_P(EveryDistribution, DrawsNothingForNoResults) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Distributions, EveryDistribution, testing::ValuesIn(distributions),
-                         [](const auto& info) { return std::string(info.param.name); });
+INSTANTIATE_TEST_SUITE_P(Distributions, EveryDistribution, testing::ValuesIn(distributions()),
+                         [](const auto& info) { return info.param.name; });
 
-TEST(Exponential, StaysFiniteAndAboveItsDisplacement) {
-  const std::vector<double> u = {0.5, 0, -0.25, 1};
+// Poles are left out for the largest finite numbers, and accurate methods keep to the side of the displacement.
+TEST(Transformations, FollowTheirFormulas) {
   constexpr double most = 744.4400719213812;  // -ln of the smallest number above 0
-  std::vector<double> r(u.size());
-  EXPECT_EQ(_gakdRngExponential(0, streamOf(u).get(), r.size(), r.data(), 3, 2), 0);
-  EXPECT_NEAR(r[0], 3 + 2 * M_LN2, 1e-8);
-  EXPECT_EQ(r, (std::vector<double>{r[0], 3 + 2 * most, 3 + 2 * most, 3}));
-  EXPECT_EQ(_gakdRngExponential(RngMethodAccurate, streamOf(u).get(), r.size(), r.data(), 3, -1), 0);
-  EXPECT_EQ(r, std::vector<double>(u.size(), 3));
+  constexpr double tangent = 0.41421356237309503;
+  const struct {
+    Draw draw;
+    std::vector<double> u, expected;
+  } cases[] = {
+      {draw(_gakdRngExponential, 0, 3, 2), {0.5, 0, -0.25, 1}, {3 + 2 * M_LN2, 3 + 2 * most, 3 + 2 * most, 3}},
+      {draw(_gakdRngExponential, RngMethodAccurate, 3, -1), {0.5, 0, -0.25, 1}, {3, 3, 3, 3}},
+      {draw(_gakdRngRayleigh, 0, 3, 2), {0.5, 0, 1}, {3 + 2 * std::sqrt(M_LN2), 3 + 2 * std::sqrt(most), 3}},
+      {draw(_gakdRngRayleigh, RngMethodAccurate, 3, -1), {0.5, 0}, {3, 3}},
+      {draw(_gakdRngLaplace, 0, 3, 2), {0.5, 0.5, 0.5, 0.6, 0, 0.1}, {3 + 2 * M_LN2, 3 - 2 * M_LN2, 3 + 2 * most}},
+      {draw(_gakdRngCauchy, RngMethodAccurate, 3, 2), {0.5, 0.375, 0.75}, {3, 3 - 2 * tangent, 5}},
+      {draw(_gakdRngGumbel, 0, 3, 2), {1 / M_E, 1, 0.5}, {3, 3 - 2 * most, 3 + 2 * std::log(M_LN2)}},
+      {draw(_gakdRngLognormal, LognormalInverse, 0, 1, 3, 2), {0.5}, {5}},
+      {draw(_gakdRngLognormal, LognormalInverse | RngMethodAccurate, 0, 1, 3, -2), {0.5}, {3}},
+      {draw(_gakdRngLognormal, LognormalBoxMuller2 | RngMethodAccurate, 0, 1, 3, 2),
+       {std::exp(-0.5), 0.25},
+       {3 + 2 * M_E}},
+      // Integers, from single uniform numbers; 1 among them counts as the number below it.
+      {draw(_gakiRngBernoulli, 0, 0.5), {0, 0.25, 0.5, 0.75, 1}, {1, 1, 0, 0, 0}},
+      {draw(_gakiRngBernoulli, 0, 1), {0, 0.5, 1}, {1, 1, 1}},
+      {draw(_gakiRngBernoulli, 0, 0), {0, 0.5, 1}, {0, 0, 0}},
+      {draw(_gakiRngGeometric, 0, 0.5), {0.3, 0.1, 1, 0}, {1, 3, 0, 149}},
+      {draw(_gakiRngGeometric, 0, 1), {0.5, 0, 1}, {0, 0, 0}},
+      {draw(_gakiRngGeometric, 0, 1e-9), {0.5, 0}, {693147200, INT_MAX}},
+      {draw(_gakiRngGeometric, 0, 1e-20), {0.5, 1}, {INT_MAX, INT_MAX}},
+  };
+  std::vector<double> r;
+  for (const auto& c : cases) {
+    const StreamPtr doubles = streamOf(c.u), singles = streamOf(std::vector<float>(c.u.begin(), c.u.end()));
+    int status = c.draw(doubles.get(), c.expected.size(), r);
+    if (status == RngStatusWrongStreamKind) status = c.draw(singles.get(), c.expected.size(), r);
+    EXPECT_EQ(status, 0);
+    for (std::size_t i = 0; i < r.size(); ++i)
+      EXPECT_NEAR(r[i], c.expected[i], 2e-8 * std::abs(c.expected[i])) << &c - cases << ' ' << i;
+  }
 }
 
 }  // namespace
