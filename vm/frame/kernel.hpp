@@ -253,7 +253,7 @@ class Kernel {
   }
   template <class T>
   static void finishBefore(std::uint64_t& test, const Vec<std::complex<T>>& y) {
-    asm("" : "+r"(test) : "vm"(y.re.v), "vm"(y.im.v));
+    asm("" : "+r"(test) : "vm"(y.first.v), "vm"(y.second.v));
   }
 
   /// Whole rounds of a strided call, from and to their places. For functions so simple that copying would take longer
