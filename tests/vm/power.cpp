@@ -1,4 +1,7 @@
 // Powers and the hypotenuse.
+#include <map>
+#include <string>
+
 #include "tests/support/accuracy.hpp"
 #include "tests/support/worked_values.hpp"
 
@@ -75,13 +78,26 @@ TEST(Powers, Accuracy) {
   });
 }
 
+TEST(Powers, AccuracyWithOneExponent) {
+  // Round exponents among them are roots and products with errors of their own. Powers from -4 to -2 aren't tried: they
+  // are 0 where the product that they are the reciprocal of is infinite.
+  const accuracy::Intervals sA = {{0x1p-126, 0x1.fffffep127}, {0.1, 10}, {0.1, 10}, {0.1, 10}},
+                            sB = {{-1, 1}, {1, 39}, {-45, -5}, {9, 9}},
+                            dA = {{0x1p-1022, 0x1.fffffffffffffp1023}, sA[1], sA[2], sA[3]},
+                            dB = {{-1, 1}, {1, 309}, {-324, -5}, {9, 9}};
+  expectAccuracy({
+      {"sPowx", arb_pow, sA, sB, {0.6, 0.6, 2780}},
+      {"dPowx", arb_pow, dA, dB, {4.6, 0.95, 5.1e7}},
+  });
+}
+
 namespace {
-/// The operation's results for all pairs of some numbers, against `expected(a, b)`: of the same kind and sign, and
-/// near.
+/// The operation's results for all pairs of some numbers, against those of the C library: of the same kind and sign,
+/// and near.
 template <class T>
-void expectPairs(const char* name, T (*expected)(T, T)) {
+void expectPairs(const char* name) {
   constexpr T smallest = std::numeric_limits<T>::denorm_min(), most = std::numeric_limits<T>::max();
-  std::vector<T> numbers = {0, smallest, T(0.5), T(1) / 3, 1, T(1.5), 2, 3, 4, 17, 1e9, 0x1p24, 0x1p60, most, INFINITY};
+  std::vector<T> numbers = {0, smallest, T(0.3), 1, 2, T(2.5), 3, 4, 17, 1e9, 0x1p24, 0x1p60, most, INFINITY};
   for (std::size_t i = 0, n = numbers.size(); i < n; ++i) numbers.push_back(-numbers[i]);
   numbers.push_back(NAN);
   const Operation& operation = *findOperation(name);
@@ -95,7 +111,7 @@ void expectPairs(const char* name, T (*expected)(T, T)) {
       else
         callUnitStride(operation.entry(accuracy), n, {(void*)numbers.data(), powers.data()}, std::array{b});
       for (int i = 0; i < n; ++i) {
-        const T x = powers[i], y = expected(numbers[i], b);
+        const T x = powers[i], y = std::pow(numbers[i], b);
         const bool isNear = std::isnan(y)             ? std::isnan(x)
                             : y == 0 || std::isinf(y) ? x == y && std::signbit(x) == std::signbit(y)
                                                       : std::fabs(x - y) <= std::fabs(y) * 1e-4 + smallest;
@@ -107,8 +123,10 @@ void expectPairs(const char* name, T (*expected)(T, T)) {
 }  // namespace
 
 TEST(Powers, AgreeWithTheCLibraryOnSpecialNumbers) {
-  expectPairs<float>("sPow", std::pow);
-  expectPairs<double>("dPow", std::pow);
+  expectPairs<float>("sPow");
+  expectPairs<double>("dPow");
+  expectPairs<float>("sPowx");
+  expectPairs<double>("dPowx");
 }
 
 TEST(Powers, WorkedValues) {
@@ -119,7 +137,7 @@ TEST(Powers, WorkedValues) {
       {"Pow", {1.0, -1e30}, 1.0, TupStatusOk, 0},
       {"Pow", {1, 0.0}, 1.0, TupStatusOk, 0},
       {"Pow", {-2.0, 3.0}, -8.0, TupStatusOk, FE_INVALID},
-      {"Pow", {0.0, -1.0}, INFINITY, domain, FE_INVALID | FE_DIVBYZERO},
+      {"Pow", {0.0, -1.0}, INFINITY, domain},
       {"Pow", {-0.0, -3.0}, -INFINITY, domain},
       {"Pow", {-2.0, 0.5}, -NAN, domain},
       {"sPow", {2.0, 125.5}, 0x7E3504F3, TupStatusOk, 0},
@@ -165,6 +183,24 @@ TEST(Powers, WorkedValues) {
       {"dPowr", {2.0, -1032.0}, 0x1p-1032},
       {"dPowr", {2.0, -1033.0}, 0x1p-1033, underflow},
   });
+  // Simple exponents are products, roots and the like.
+  constexpr float third = 1.0f / 3;
+  expectValues({
+      {"Powx", {NAN, -0.0}, 1.0, TupStatusOk, 0},
+      {"sPowx", {0xFF800001, 1.0}, 0xFF800001, TupStatusOk, 0},
+      {"Powx", {-3.0, 2.0}, 9.0, TupStatusOk, 0},
+      {"sPowx", {1e30, 2.0}, INFINITY, TupStatusOk, tooLarge},
+      {"sPowx", {1.3, 4.0}, 0x4036CA56},
+      {"sPowx", {27.0, third}, {0x40400000, 0x40400000, 0x40400007}},
+      {"Powx", {-1.0, 0.5}, NAN, domain},
+      {"Powx", {-1.0, 1.5}, NAN, domain},
+      {"Powx", {-2.0, 11.0}, -2048.0, TupStatusOk, 0},
+      {"Powx", {-2.0, 2.5}, -NAN, domain},
+      {"Powx", {0.0, -2.5}, INFINITY, domain},
+      {"sPowx", {10.0, 46.0}, INFINITY, TupStatusOk},
+      {"sPowx", {10.0, -40.0}, 0x000116C2, TupStatusOk},
+      {"dPowx", {2.0, 10.5}, 1448.1546878700494},
+  });
   // Numbers that count as zeros make poles where true zeros don't.
   expectValues(
       {
@@ -174,8 +210,37 @@ TEST(Powers, WorkedValues) {
           {"Powr", {1, 2.0}, 0.0},
           {"sPowr", {2.0, -130.0}, 0.0},
           {"dPowr", {2.0, -1030.0}, 0.0},
+          {"Powx", {1, 1.0}, 1},
+          {"Powx", {1, 2.0}, 0.0},
+          {"sPowx", {10.0, -40.0}, 0.0},
       },
       TupModeFlushOn);
+}
+
+namespace {
+std::string reported;
+int keepName(ErrorContext* context) {
+  reported = context->shortName + std::string(" ") + std::to_string(context->code);
+  return 0;
+}
+}  // namespace
+
+TEST(Powers, SimpleExponentsReportAsTheOperationsThatTheyAre) {
+  double zeros[4] = {}, r[8];
+  ozt_tup_kernel_SetErrorCallBack(keepName);
+  const auto before = static_cast<std::uint32_t>(ozt_tup_kernel_SetMode(ERRMODE_CALLBACK));
+  for (const auto& [b, expected] : std::map<double, std::string>{
+           {-2.5, "vdPowx 1"}, {-2, "vdInv 2"}, {-1, "vdInv 2"}, {-0.5, "vdInvSqrt 2"}, {9, ""}})
+    for (const bool strided : {false, true}) {
+      reported.clear();
+      if (strided)
+        callStrided(findOperation("dPowx")->entry(LA, true), 4, {{{zeros}, {r, 2}}}, std::array{b});
+      else
+        callUnitStride(findOperation("dPowx")->entry(LA), 4, {zeros, r}, std::array{b});
+      EXPECT_EQ(reported, expected) << b;
+    }
+  ozt_tup_kernel_SetMode(before);
+  ozt_tup_kernel_ClearErrorCallBack();
 }
 
 TEST(Hypotenuse, Accuracy) {

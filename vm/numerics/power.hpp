@@ -1,93 +1,105 @@
 #pragma once
 
+#include <algorithm>
+#include <cmath>
+
 #include "simd/pairs.hpp"
 #include "simd/polynomial.hpp"
 #include "vm/numerics/exponential.hpp"
 #include "vm/numerics/logarithm.hpp"
 
-/// a^b = 2^(b log2 a). Large exponents make errors of the logarithm large, so it has two parts.
+/// a^b = 2^(b log2 a). The exponent multiplies the error of the logarithm as well, so that has two parts.
 namespace vm {
 
-/// log2 a
+/// log2 a. The lower part may be as large as 2^-12 of the upper one. Where there is no finite logarithm, the sum is
+/// infinite or a NaN.
 template <Accuracy A, class T>
 [[gnu::always_inline]] inline Pair<Vec<T>> log2InParts(Vec<T> a) {
   using V = Vec<T>;
   constexpr bool single = V::count == 16;
-  if constexpr (A == EP) {
-    const auto [k, r, rest, index] = reduced < single ? 4 : 5 > (a);
-    const V table = k + lookup(log2Nearest<T, 16>, index);
-    if constexpr (single)
-      return {fma(polynomial(r, 0x1.715476p0f, -0x1.715472p-1f, 0x1.ecbad2p-2f, -0x1.71b13cp-2f), r, table), V(T(0))};
-    else
-      return {fma(polynomial(r, 0x1.71547652b82f4p0, -0x1.71547652e11ecp-1, 0x1.ec709dc4a43c9p-2, -0x1.71546c21a4d6p-2,
-                             0x1.2776b43a8c495p-2, -0x1.ed12fe625de19p-3, 0x1.a6d10104c2777p-3),
-                  r, table),
-              V(T(0))};
+  constexpr int places = single ? 5 : 6;
+  const auto [k, r, rest, index] = reduced<places>(a);
+  const V table = k + lookup(log2High<T, 32>, index), tableLow = lookup(log2Low<T, 32>, index);
+  // Of r/ln 2 the sum holds t and loses e.
+  constexpr T log2e = single ? 0x1.715476p0 : 0x1.71547652b82fep0;
+  const V sum = fma(r, log2e, table), t = sum - table, e = fms(r, log2e, t);
+  if constexpr (single && A != HA) {
+    const V p = polynomial(r, 0x1.4ae198p-26f, -0x1.715476p-1f, 0x1.ec709ep-2f, -0x1.7167dap-2f, 0x1.278e0ap-2f);
+    return {sum, fma(p, r, tableLow) + e};
   } else {
-    const auto [k, r, rest, index] = reduced < single ? 5 : 6 > (a);
-    const V table = k + lookup(log2High<T, 32>, index);
-    const V tableLow = lookup(log2Low<T, 32>, index);
-    constexpr T log2e = single ? 0x1.715476p0 : 0x1.71547652b82fep0;
-    const V linear = fma(r, log2e, table), t = linear - table, e = fms(r, log2e, t);
-    if constexpr (A == LA && single) {
-      const V q = polynomial(r, 0x1.4ae198p-26f, -0x1.715476p-1f, 0x1.ec709ep-2f, -0x1.7167dap-2f, 0x1.278e0ap-2f);
-      return {linear, fma(q, r, tableLow) + e};
-    } else {
-      const V half = r * T(0.5);
-      const V high = fnma(half, t, linear);
-      const V k1 = fnma(half, e, e), d = fms(half, t, linear - high);
-      V q;
-      if constexpr (single)
-        q = polynomial(r, 0x1.4ae198p-26f, -0x1.5d100ep-28f, 0x1.ec709ep-2f, -0x1.7167dap-2f, 0x1.278e0ap-2f);
-      else
-        q = polynomial(r, 0x1.777df70b75d1p-56, -0x1.778d9c7190437p-57, 0x1.ec709dc3a03fdp-2, -0x1.71547652b82fcp-2,
-                       0x1.2776c50effbdep-2, -0x1.ec709dc3b71a1p-3, 0x1.a617607e55815p-3, -0x1.715473528efc1p-3,
-                       0x1.4873cf87141d1p-3, -0x1.27a394386376fp-3);
-      return {high, fma(q, r, tableLow) + (k1 - d)};
-    }
+    // The next term of log2(1 + r) is -r/2 times the first one, and its sum too goes without a loss.
+    const V half = r * T(0.5), high = fnma(half, t, sum);
+    const V lost = fnma(half, e, e) - fms(half, t, sum - high);
+    V p;
+    if constexpr (single)
+      p = polynomial(r, 0x1.4ae198p-26f, -0x1.5d100ep-28f, 0x1.ec709ep-2f, -0x1.7167dap-2f, 0x1.278e0ap-2f);
+    else
+      p = polynomial(r, 0x1.777df70b75d1p-56, -0x1.778d9c7190437p-57, 0x1.ec709dc3a03fdp-2, -0x1.71547652b82fcp-2,
+                     0x1.2776c50effbdep-2, -0x1.ec709dc3b71a1p-3, 0x1.a617607e55815p-3, -0x1.715473528efc1p-3,
+                     0x1.4873cf87141d1p-3, -0x1.27a394386376fp-3);
+    return {high, fma(p, r, tableLow) + lost};
   }
 }
 
-/// 2^(y + low)
-template <Accuracy A, class T>
-[[gnu::always_inline]] inline Vec<T> exp2OfParts(Vec<T> y, Vec<T> low) {
+/// The same in one part.
+template <class T>
+[[gnu::always_inline]] inline Vec<T> log2ForEP(Vec<T> a) {
+  constexpr bool single = Vec<T>::count == 16;
+  constexpr int places = single ? 4 : 5;
+  const auto [k, r, rest, index] = reduced<places>(a);
+  Vec<T> p;
+  if constexpr (single)
+    p = polynomial(r, 0x1.715476p0f, -0x1.715472p-1f, 0x1.ecbad2p-2f, -0x1.71b13cp-2f);
+  else
+    p = polynomial(r, 0x1.71547652b82f4p0, -0x1.71547652e11ecp-1, 0x1.ec709dc4a43c9p-2, -0x1.71546c21a4d6p-2,
+                   0x1.2776b43a8c495p-2, -0x1.ed12fe625de19p-3, 0x1.a6d10104c2777p-3);
+  return fma(p, r, k + lookup(log2Nearest<T, 16>, index));
+}
+
+/// 2^(y + low) for ordinary results. y + low = k + r with k a multiple of 1/n and 0 <= r < 1/n; 2^k comes from a table
+/// and the scale instruction, 2^r - 1 from a polynomial.
+template <Accuracy A, class T, class Low = Nothing>
+[[gnu::always_inline]] inline Vec<T> exp2(Vec<T> y, Low low = {}) {
   using V = Vec<T>;
   constexpr bool single = V::count == 16;
   constexpr int n = single && A == HA ? 32 : 16;
-  constexpr T fractions = (single ? T(0x1.8p23) : T(0x1.8p52)) / n;
-  const V t = fma<down>(y + low, V(T(1)), V(fractions)), k = t - V(fractions);
-  const V f = (y - k) + low;
+  constexpr T fractions = (single ? 0x1.8p23 : 0x1.8p52) / n;  // a sum with this has as many bits behind the point as k
+  const V t = fma<down>(y + low, T(1), fractions), k = t - V(fractions), r = (y - k) + low;
   const V power = lookup(exp2High<T, n>, bits(t));
-  if constexpr (single && A == HA) {
-    const V p = polynomial(f, 0x1.62e432p-1f, 0x1.ebf5acp-3f, 0x1.cba51cp-5f);
-    return scale(fma(fma(p, f, lookup(exp2Low<T, n>, bits(t))), power, power), k);
-  } else if constexpr (single && A == LA) {
-    return scale(fma(polynomial(f, 0x1.62e444p-1f, 0x1.ebe2d8p-3f, 0x1.d0a996p-5f), power * f, power), k);
-  } else if constexpr (single) {
-    return scale(fma(polynomial(f, 0x1.62f98p-1f, 0x1.ec148p-3f), power * f, power), k);
-  } else if constexpr (A == EP) {
-    return scale(fma(polynomial(f, 0x1.62e444056bf23p-1, 0x1.ebe2d518e7c49p-3, 0x1.d0a9942a3d753p-5), power * f, power),
-                 k);
-  } else {
-    const V p = polynomial(f, 0x1.62e42fefa398bp-1, 0x1.ebfbdff84554dp-3, 0x1.c6b08d4ad8eb9p-5, 0x1.3b2ad1b14ebaap-7,
-                           0x1.5d7472783d279p-10, 0x1.4a1d7f58c2d59p-13);
-    if constexpr (A == HA) return scale(fma(fma(p, f, lookup(exp2Low<T, n>, bits(t))), power, power), k);
-    return scale(fma(p, power * f, power), k);
-  }
+  V p;
+  if constexpr (single && A == HA)
+    p = polynomial(r, 0x1.62e432p-1f, 0x1.ebf5acp-3f, 0x1.cba51cp-5f);
+  else if constexpr (single && A == LA)
+    p = polynomial(r, 0x1.62e444p-1f, 0x1.ebe2d8p-3f, 0x1.d0a996p-5f);
+  else if constexpr (single)
+    p = polynomial(r, 0x1.62f98p-1f, 0x1.ec148p-3f);
+  else if constexpr (A == EP)
+    p = polynomial(r, 0x1.62e444056bf23p-1, 0x1.ebe2d518e7c49p-3, 0x1.d0a9942a3d753p-5);
+  else
+    p = polynomial(r, 0x1.62e42fefa398bp-1, 0x1.ebfbdff84554dp-3, 0x1.c6b08d4ad8eb9p-5, 0x1.3b2ad1b14ebaap-7,
+                   0x1.5d7472783d279p-10, 0x1.4a1d7f58c2d59p-13);
+  if constexpr (A == HA)
+    return scale(fma(fma(p, r, lookup(exp2Low<T, n>, bits(t))), power, power), k);
+  else
+    return scale(fma(p, power * r, power), k);
 }
 
-/// a^b for positive a with an ordinary result; returns the other lanes. The product is rounded toward zero, since an
-/// infinite one would become a NaN, whose comparison raises a flag.
+/// a^b for positive a; returns the lanes in which it isn't an ordinary number, whatever the reason.
 template <Accuracy A, Compare C, class T>
 [[gnu::always_inline]] inline typename Vec<T>::Mask power(Vec<T> a, Vec<T> b, Vec<T>& y) {
   constexpr T normal = Vec<T>::count == 16 ? 126 : 1022;  // smaller |b log2 a| give normal results
-  const auto [log, low] = log2InParts<A>(a);
-  const Vec<T> product = fma<towardZero>(log, b, T(0));
-  Vec<T> rest = fms<towardZero>(log, b, product);
-  if constexpr (A != EP) rest = fma<towardZero>(low, b, rest);
-  y = exp2OfParts<A>(product, rest);
-  return isAny<Zero | Infinity | NegativeFinite | NotANumber>(a) | isAny<Infinity | NotANumber>(b) |
-         notLess<C>(abs(product + rest), normal);
+  // The comparison raises a flag for a NaN, and an infinite product would become one. Rounded toward zero, none is.
+  if constexpr (A == EP) {
+    const Vec<T> exponent = fma<towardZero>(log2ForEP(a), b, T(0));
+    y = exp2<A>(exponent);
+    return notLess<C>(abs(exponent), normal);
+  } else {
+    const auto [log, low] = log2InParts<A>(a);
+    const Vec<T> exponent = fma<towardZero>(log, b, T(0));
+    const Vec<T> rest = fma<towardZero>(low, b, fms<towardZero>(log, b, exponent));
+    y = exp2<A>(exponent, rest);
+    return notLess<C>(abs(exponent + rest), normal);
+  }
 }
 
 /// The lanes with an odd whole number; `whole` are those with any whole number.
@@ -101,7 +113,7 @@ inline typename Vec<T>::Mask oddNumbers(Vec<T> x, typename Vec<T>::Mask& whole) 
 /// What power() leaves and vectors can still do: whole powers of negative numbers, and positive ones of zeros. Returns
 /// the rest of the special lanes.
 template <Accuracy A, class T>
-inline typename Vec<T>::Mask settlePower(Vec<T> a, Vec<T> b, Vec<T>& y, typename Vec<T>::Mask special) {
+[[gnu::noinline]] typename Vec<T>::Mask settlePower(Vec<T> a, Vec<T> b, Vec<T>& y, typename Vec<T>::Mask special) {
   using V = Vec<T>;
   typename V::Mask whole;
   const V sign = select(oddNumbers(b, whole), signOf(a), T(0));

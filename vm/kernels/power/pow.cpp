@@ -1,5 +1,5 @@
 // a^b, and the same for a >= 0 alone. See vm/numerics/power.hpp for the method.
-// Worst errors in ulps of 3·10^6 singles and as many doubles: LA 1.02 and 1.04, HA 0.55 and 0.69, EP 181 and 2.1e7.
+// Worst errors in ulps of 3·10^6 singles and as many doubles: LA 1.02 and 1.04, HA 0.55 and 0.69, EP 240 and 2.1e7.
 #include <bit>
 #include <cmath>
 #include <type_traits>
@@ -14,7 +14,7 @@ struct OfTwoArrays : Binary<T, ""> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
-  static constexpr int vectors = 2, stridedVectors = single ? 2 : 4;
+  static constexpr int vectors = 4, stridedVectors = single ? 2 : 4;
 
   template <Compare C>
   Mask core(V a, V b, V& y) const {
