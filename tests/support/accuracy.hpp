@@ -36,7 +36,7 @@
 /// processors.
 namespace accuracy {
 
-/// Ends included. A reference must have a value everywhere inside.
+/// Ends included. A reference must have a value everywhere inside, but for poles.
 struct Interval {
   double from, to;
 };
@@ -81,6 +81,12 @@ struct Row {
     return *this;
   }
 
+  /// No result may be greater than this, however small its error.
+  Row& within(double limit) {
+    most = limit;
+    return *this;
+  }
+
   const char* name;
   Unary unary = nullptr;
   Binary binary = nullptr;
@@ -93,9 +99,10 @@ struct Row {
   long count = 1 << 17;
   bool whole = false;
   std::uint32_t flush = TupModeFlushOff;
+  double most = INFINITY;
 };
 
-/// Exact values, good to far more than a last place; NaN where the function has none.
+/// Exact values, good to far more than a last place; NaN where the function has none, as at a pole.
 class Reference {
  public:
   explicit Reference(const Row& row) : row(row) {
@@ -129,7 +136,8 @@ class Reference {
  private:
   static bool isSharp(arb_srcptr x) { return arb_rel_accuracy_bits(x) > 72; }
   long double value(arb_srcptr x) {
-    if (!isSharp(x)) return NAN;
+    // A zero that Arb doesn't know to be one gets smaller and smaller, but never sharp.
+    if (!isSharp(x)) return arb_contains_zero(x) && mag_cmp_2exp_si(arb_radref(x), -3000) < 0 ? 0 : NAN;
     arf_get_mpfr(rounded, arb_midref(x), MPFR_RNDN);
     return mpfr_get_ld(rounded, MPFR_RNDN);
   }
@@ -138,9 +146,11 @@ class Reference {
   mpfr_t rounded;
 };
 
-/// In ulps of `size`, which is the exact result itself but where only a greater one counts.
+/// In ulps of `size`, which is the exact result itself but where only a greater one counts. At a pole an infinity of
+/// either sign is right.
 template <class T>
 double error(T result, long double exact, long double size) {
+  if (std::isnan(exact)) exact = size = std::copysign(INFINITY, result);
   using Limits = std::numeric_limits<T>;
   const long double tooLarge = std::scalbn(1.0L, Limits::max_exponent);
   const auto limited = [=](long double x) { return std::isnan(x) ? x : std::clamp(x, -tooLarge, tooLarge); };
@@ -252,8 +262,11 @@ void measure(const Operation& operation, const Row& row) {
           for (int i = 0; i < chunk; ++i) {
             const T result = out == 2 ? r[0][2 * i + j] : r[j][i];
             const long double size = row.whole ? std::max(std::fabs(exact[i][0]), std::fabs(exact[i][1])) : exact[i][j];
-            own[accuracy][j].take(
-                {error(result, exact[i][j], size), {x[i][0], x[i][1]}, {y[i][0], y[i][1]}, result, exact[i][j]});
+            own[accuracy][j].take({std::fabs(result) > row.most ? INFINITY : error(result, exact[i][j], size),
+                                   {x[i][0], x[i][1]},
+                                   {y[i][0], y[i][1]},
+                                   result,
+                                   exact[i][j]});
           }
       }
     }
