@@ -76,6 +76,7 @@ int main(int argc, char** argv) {
   own(#Name "/own", _gakdRng##Name, 0, __VA_ARGS__);         \
   gsl(#Name "/GSL", [](gsl_rng* engine) { return gslFunction; })
   BESIDE_GSL(Rayleigh, gsl_ran_rayleigh(engine, 1), 0, 1);
+  BESIDE_GSL(Weibull, gsl_ran_weibull(engine, 1, 1.5), 1.5, 0, 1);
   BESIDE_GSL(Laplace, gsl_ran_laplace(engine, 1), 0, 1);
   BESIDE_GSL(Cauchy, gsl_ran_cauchy(engine, 1), 0, 1);
   BESIDE_GSL(Gumbel, gsl_ran_gumbel1(engine, 1, 1), 0, 1);
@@ -85,6 +86,13 @@ int main(int argc, char** argv) {
   gsl("Bernoulli/GSL", [](gsl_rng* engine) { return gsl_ran_bernoulli(engine, 0.3); });
   own("Geometric/own", _gakiRngGeometric, 0, 0.1);
   gsl("Geometric/GSL", [](gsl_rng* engine) { return gsl_ran_geometric(engine, 0.1); });
+
+  for (const double mean : {5., 100., 1e6}) {
+    const std::string name = "Poisson " + std::to_string(static_cast<int>(mean));
+    own((name + "/own").c_str(), _gakiRngPoisson, PoissonExact, mean);
+    own((name + "/own, approximate").c_str(), _gakiRngPoisson, PoissonApproximate, mean);
+    gsl((name + "/GSL").c_str(), [=](gsl_rng* engine) { return gsl_ran_poisson(engine, mean); });
+  }
 
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();

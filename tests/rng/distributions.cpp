@@ -37,8 +37,9 @@ struct Moments {
 };
 
 struct Shape {
-  std::function<double(double x)> function;  // the probability of a result up to x
+  std::function<double(double x)> function;  // the probability of a result up to x or, for integers, of x
   std::optional<Moments> moments;
+  double error = 0;  // that a method makes in the probabilities of integers, as a fraction of them
 };
 
 enum Trait {
@@ -84,7 +85,7 @@ Table distributions() {
   Table all;
   const auto uniform = [](double x) { return x; };
   all.add("Uniform", moved(uniform, {{1 / 2., 1 / 12.}}), RaisesFlags, _gaksRngUniform, _gakdRngUniform, 0, 3, 5);
-  const auto faces = [](double x) { return (x + 3) / 6; };
+  const auto faces = [](double) { return 1 / 6.; };
   all.add("UniformInteger", {faces, {{0.5, 35 / 12.}}}, Integer | RaisesFlags, _gakiRngUniform, 0, -2, 4);
 
   const Shape normal = moved(gsl_cdf_ugaussian_P, {{0, 1}});
@@ -102,6 +103,10 @@ Table distributions() {
   const auto rayleigh = [](double x) { return 1 - std::exp(-x * x); };
   all.add("Rayleigh", moved(rayleigh, {{std::sqrt(M_PI) / 2, 1 - M_PI / 4}}), Real, _gaksRngRayleigh, _gakdRngRayleigh,
           0, 3, 2);
+  const auto weibull = [](double x) { return 1 - std::exp(-std::pow(x, 1.5)); };
+  const double mean = std::tgamma(1 + 1 / 1.5);
+  all.add("Weibull", moved(weibull, {{mean, std::tgamma(1 + 2 / 1.5) - mean * mean}}), Real, _gaksRngWeibull,
+          _gakdRngWeibull, 0, 1.5, 3, 2);
   const auto laplace = [](double x) { return gsl_cdf_laplace_P(x, 1); };
   all.add("Laplace", moved(laplace, {{0, 2}}), Real, _gaksRngLaplace, _gakdRngLaplace, 0, 3, 2);
   const auto cauchy = [](double x) { return gsl_cdf_cauchy_P(x, 1); };
@@ -110,10 +115,17 @@ Table distributions() {
   all.add("Gumbel", moved(gumbel, {{-0.5772156649015329, M_PI * M_PI / 6}}), Real, _gaksRngGumbel, _gakdRngGumbel, 0, 3,
           2);
 
-  const auto bernoulli = [](double x) { return x < 0 ? 0 : x < 1 ? 0.7 : 1; };
+  const auto bernoulli = [](double k) { return k == 0 ? 0.7 : 0.3; };
   all.add("Bernoulli", {bernoulli, {{0.3, 0.21}}}, Integer | RaisesFlags, _gakiRngBernoulli, 0, 0.3);
-  const auto geometric = [](double x) { return 1 - std::pow(0.9, x + 1); };
+  const auto geometric = [](double k) { return 0.1 * std::pow(0.9, k); };
   all.add("Geometric", {geometric, {{9, 90}}}, Integer, _gakiRngGeometric, 0, 0.1);
+
+  for (const double mean : {0.5, 7., 26.99, 27., 90., 5000., 3e6}) {
+    const auto poisson = [=](double k) { return std::exp(k * std::log(mean) - mean - std::lgamma(k + 1)); };
+    const std::string name = "Poisson" + std::to_string(static_cast<int>(100 * mean));
+    all.add(name, {poisson, {{mean, mean}}}, Integer, _gakiRngPoisson, PoissonExact, mean);
+    all.add(name + "Approximate", {poisson, {{mean, mean}}, 0.003}, Integer, _gakiRngPoisson, PoissonApproximate, mean);
+  }
   return all;
 }
 
@@ -137,19 +149,25 @@ void expectShape(std::vector<double> x, const Shape& shape) {
 void expectFrequencies(const std::vector<double>& x, const Shape& shape) {
   std::map<double, int> counts;
   for (double value : x) ++counts[value];
-  double square = 0, expected = 0, before = 0;
+  double square = 0, probability = 0, total = 0;
   int observed = 0, cells = 0;
-  for (auto next = counts.begin(); next != counts.end();) {
-    const double value = next->first;
-    observed += next->second;
-    const double upTo = ++next == counts.end() ? 1 : shape.function(value);
-    expected = (upTo - before) * x.size();
-    if (expected < 25 && upTo < 1) continue;
-    square += (observed - expected) * (observed - expected) / std::max(expected, 1.);
-    before = upTo;
-    observed = 0;
+  const auto endCell = [&] {
+    const double expected = probability * x.size();
+    const double difference = std::max(std::abs(observed - expected) - shape.error * expected, 0.);
+    square += difference * difference / expected;
     ++cells;
+    total += probability;
+    probability = observed = 0;
+  };
+  for (double k = counts.begin()->first; k <= counts.rbegin()->first; ++k) {
+    const auto value = counts.find(k);
+    if (value != counts.end()) observed += value->second;
+    probability += shape.function(k);
+    if (probability * x.size() > 25) endCell();
   }
+  // What's left goes with all that didn't occur.
+  probability = std::max(1 - total, 1. / x.size());
+  endCell();
   EXPECT_GT(gsl_cdf_chisq_Q(square, std::max(cells - 1, 1)), 0.001) << square << " in " << cells << " cells";
 }
 
@@ -262,6 +280,8 @@ TEST(Transformations, FollowTheirFormulas) {
       {draw(_gakdRngExponential, RngMethodAccurate, 3, -1), {0.5, 0, -0.25, 1}, {3, 3, 3, 3}},
       {draw(_gakdRngRayleigh, 0, 3, 2), {0.5, 0, 1}, {3 + 2 * std::sqrt(M_LN2), 3 + 2 * std::sqrt(most), 3}},
       {draw(_gakdRngRayleigh, RngMethodAccurate, 3, -1), {0.5, 0}, {3, 3}},
+      {draw(_gakdRngWeibull, 0, 0.5, 3, 2), {0.5, 0, 1}, {3 + 2 * M_LN2 * M_LN2, 3 + 2 * most * most, 3}},
+      {draw(_gakdRngWeibull, RngMethodAccurate, 1, 3, -2), {0.5, 1}, {3, 3}},
       {draw(_gakdRngLaplace, 0, 3, 2), {0.5, 0.5, 0.5, 0.6, 0, 0.1}, {3 + 2 * M_LN2, 3 - 2 * M_LN2, 3 + 2 * most}},
       {draw(_gakdRngCauchy, RngMethodAccurate, 3, 2), {0.5, 0.375, 0.75}, {3, 3 - 2 * tangent, 5}},
       {draw(_gakdRngGumbel, 0, 3, 2), {1 / M_E, 1, 0.5}, {3, 3 - 2 * most, 3 + 2 * std::log(M_LN2)}},

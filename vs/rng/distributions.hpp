@@ -72,3 +72,7 @@ OZT_EXPORT int _gakdRngLognormal(int method, Stream* stream, int n, double* r, d
 OZT_EXPORT int _gakiRngBernoulli(int method, Stream* stream, int n, std::int32_t* r, double p);
 /// The number of failures before the first success, each trial being one with probability p.
 OZT_EXPORT int _gakiRngGeometric(int method, Stream* stream, int n, std::int32_t* r, double p);
+
+/// Poisson with a mean from above 0 to below 2^31. Results that approximate are off by up to 0.0006 in probability.
+enum PoissonMethod : int { PoissonExact, PoissonApproximate };
+OZT_EXPORT int _gakiRngPoisson(int method, Stream* stream, int n, std::int32_t* r, double lambda);
