@@ -51,4 +51,12 @@ template <class V>
   const V product = a * b;
   return {product, fms(a, b, product)};
 }
+/// a·b + c·d as a pair that is right to some 100 bits, however much of it cancels.
+template <class V>
+[[gnu::always_inline]] inline Pair<V> sumOfProducts(V a, V b, V c, V d) {
+  const auto first = twoProduct(a, b), second = twoProduct(c, d);
+  const auto sum = twoSum(first.high, second.high), errors = twoSum(first.low, second.low);
+  const auto total = fastTwoSum(sum.high, errors.high);
+  return {total.high, total.low + (sum.low + errors.low)};
+}
 }  // namespace simd

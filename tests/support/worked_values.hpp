@@ -7,6 +7,7 @@
 #include <bit>
 #include <cctype>
 #include <cfenv>
+#include <cmath>
 #include <complex>
 #include <concepts>
 #include <cstdint>
@@ -29,8 +30,8 @@
 ///     });
 ///
 /// A name without its element type stands for both precisions of real numbers, with "cz" for both of complex ones. A
-/// floating-point literal stands for its value, an integer for its bits. Complex numbers are listed by their parts, two
-/// results in pairs. Each row runs alone and as a longer array of equal elements.
+/// floating-point literal stands for its value (NAN for any NaN), an integer for its bits. Complex numbers are listed
+/// by their parts, two results in pairs. Each row runs alone and as a longer array of equal elements.
 namespace worked {
 
 class Number {
@@ -42,6 +43,7 @@ class Number {
     using Bits = std::conditional_t<sizeof(T) == 4, std::uint32_t, std::uint64_t>;
     return isValue ? static_cast<T>(value) : std::bit_cast<T>(static_cast<Bits>(bits));
   }
+  bool isAnyNaN() const { return isValue && std::isnan(value); }
 
  private:
   union {
@@ -56,10 +58,17 @@ struct Numbers : std::vector<Number> {
   Numbers(auto number) : Numbers({Number(number)}) {}
 };
 
+/// Of all accuracies or of LA, HA and EP.
+struct Statuses {
+  int byAccuracy[3];
+  Statuses(int all) : byAccuracy{all, all, all} {}
+  Statuses(int la, int ha, int ep) : byAccuracy{la, ha, ep} {}
+};
+
 struct Row {
   std::string operation;
   Numbers arguments, results;
-  int status = TupStatusOk;
+  Statuses status = TupStatusOk;
   /// Those raised in the SSE unit, such as FE_INVALID; not looked at when they aren't given.
   std::optional<int> flags = {};
 };
@@ -97,15 +106,17 @@ void check(const Operation& operation, const Row& row) {
       call << operation.name << ' ' << accuracyNames[accuracy] << " of";
       for (std::size_t i = 0; i < row.arguments.size(); ++i) call << ' ' << argument(i);
       SCOPED_TRACE(call << ", n = " << n);
-      EXPECT_EQ(ozt_tup_kernel_GetErrStatus(), row.status);
+      EXPECT_EQ(ozt_tup_kernel_GetErrStatus(), row.status.byAccuracy[accuracy]);
       if (row.flags) {
         EXPECT_EQ(flags, *row.flags);
       }
       for (int j = 0; j < results; ++j) {
-        const T expected = row.results[byAccuracy ? accuracy * results + j : j].template as<T>();
+        const Number& number = row.results[byAccuracy ? accuracy * results + j : j];
+        const T expected = number.as<T>();
+        const bool anyNaN = number.isAnyNaN();
         for (int i = 0; i < n; ++i) {
           const T result = out == 2 ? r[0][2 * i + j] : r[j][i];
-          if (std::bit_cast<Bits>(result) == std::bit_cast<Bits>(expected)) continue;
+          if (std::bit_cast<Bits>(result) == std::bit_cast<Bits>(expected) || (anyNaN && std::isnan(result))) continue;
           ADD_FAILURE() << "result " << i << (results == 2 ? j == 0 ? ", first part," : ", second part," : "") << " is "
                         << result << " = 0x" << std::hex << std::bit_cast<Bits>(result) << " and not " << expected
                         << " = 0x" << std::bit_cast<Bits>(expected);
