@@ -28,8 +28,7 @@ struct Sum : Binary<std::complex<T>, N> {
   static constexpr int vectors = 4;
   static constexpr bool isSingle = sizeof(T) == sizeof(float);
 
-  // Infinities are rare, so four vectors are tested for them at once; only double sums look at NaNs too, for their
-  // flags.
+  // Sums of doubles leave NaNs to scalar code, which raises the flag of infinity less infinity.
   template <Compare>
   Mask core(V a, V b, V& r) const {
     r = Parts<T, sign, isSingle>::sum(a, b);
