@@ -93,6 +93,17 @@ int main(int argc, char** argv) {
     own((name + "/own, approximate").c_str(), _gakiRngPoisson, PoissonApproximate, mean);
     gsl((name + "/GSL").c_str(), [=](gsl_rng* engine) { return gsl_ran_poisson(engine, mean); });
   }
+  for (const int trials : {20, 1000, 1000000000}) {
+    const std::string name = "Binomial " + std::to_string(trials);
+    own((name + "/own").c_str(), _gakiRngBinomial, 0, trials, 0.3);
+    gsl((name + "/GSL").c_str(), [=](gsl_rng* engine) { return gsl_ran_binomial(engine, 0.3, trials); });
+  }
+  for (const int lot : {100, 1000000}) {
+    const std::string name = "Hypergeometric " + std::to_string(lot);
+    own((name + "/own").c_str(), _gakiRngHypergeometric, 0, lot, lot / 10, lot / 5);
+    gsl((name + "/GSL").c_str(),
+        [=](gsl_rng* engine) { return gsl_ran_hypergeometric(engine, lot / 5, lot - lot / 5, lot / 10); });
+  }
 
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();

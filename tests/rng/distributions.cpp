@@ -126,6 +126,46 @@ Table distributions() {
     all.add(name, {poisson, {{mean, mean}}}, Integer, _gakiRngPoisson, PoissonExact, mean);
     all.add(name + "Approximate", {poisson, {{mean, mean}}, 0.003}, Integer, _gakiRngPoisson, PoissonApproximate, mean);
   }
+
+  const struct {
+    int trials;
+    double p;
+  } binomials[] = {{1, 0.5},   {10, 0.3},   {200, 0.1},         {59, 0.5},     {100, 0.3},
+                   {100, 0.7}, {1000, 0.2}, {2000000000, 3e-8}, {3000000, 0.5}};
+  for (const auto& [trials, p] : binomials) {
+    const auto binomial = [trials = trials, p = p](double k) {
+      return k > trials ? 0
+                        : std::exp(std::lgamma(trials + 1.) - std::lgamma(k + 1) - std::lgamma(trials - k + 1) +
+                                   k * std::log(p) + (trials - k) * std::log1p(-p));
+    };
+    all.add("Binomial" + std::to_string(all.size()), {binomial, {{trials * p, trials * p * (1 - p)}}, 0.005},
+            Integer | RaisesFlags, _gakiRngBinomial, 0, trials, p);
+  }
+
+  const struct {
+    int lot, sample, marked;
+  } lots[] = {{2, 1, 1},
+              {10, 5, 3},
+              {100, 80, 30},
+              {100, 30, 80},
+              {100, 60, 60},
+              {5000000, 3000, 50000},
+              {400, 199, 160},
+              {400, 201, 240},
+              {2000000000, 30000, 4000000},
+              {2000000000, 1100000000, 3000000}};
+  for (const auto& [lot, sample, marked] : lots) {
+    const auto lnChoose = [](double n, double k) {
+      return k < 0 || k > n ? -INFINITY : std::lgamma(n + 1) - std::lgamma(k + 1) - std::lgamma(n - k + 1);
+    };
+    const auto hypergeometric = [=, lot = lot, sample = sample, marked = marked](double k) {
+      return std::exp(lnChoose(marked, k) + lnChoose(lot - marked, sample - k) - lnChoose(lot, sample));
+    };
+    const double share = marked / double(lot), mean = sample * share;
+    all.add("Hypergeometric" + std::to_string(all.size()),
+            {hypergeometric, {{mean, mean * (1 - share) * (lot - sample) / (lot - 1.)}}}, Integer,
+            _gakiRngHypergeometric, 0, lot, sample, marked);
+  }
   return all;
 }
 

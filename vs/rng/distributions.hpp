@@ -76,3 +76,10 @@ OZT_EXPORT int _gakiRngGeometric(int method, Stream* stream, int n, std::int32_t
 /// Poisson with a mean from above 0 to below 2^31. Results that approximate are off by up to 0.0006 in probability.
 enum PoissonMethod : int { PoissonExact, PoissonApproximate };
 OZT_EXPORT int _gakiRngPoisson(int method, Stream* stream, int n, std::int32_t* r, double lambda);
+
+/// The successes among some trials, each being one with probability p.
+OZT_EXPORT int _gakiRngBinomial(int method, Stream* stream, int n, std::int32_t* r, int trials, double p);
+
+/// The marked elements in a sample from a lot, none drawn twice.
+OZT_EXPORT int _gakiRngHypergeometric(int method, Stream* stream, int n, std::int32_t* r, int lot, int sample,
+                                      int marked);

@@ -13,6 +13,7 @@ using Singles = simd::Vec<float>;
 using Doubles = simd::Vec<double>;
 
 inline __mmask16 operator<=(Singles a, Singles b) { return lessEqual<simd::Compare::Quiet>(a, b); }
+inline __mmask8 operator<=(Doubles a, Doubles b) { return lessEqual<simd::Compare::Quiet>(a, b); }
 
 /// They lie over the integers that x has before the decimal point.
 struct Points {
