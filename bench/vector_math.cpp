@@ -255,12 +255,11 @@ class Data {
       else
         static_cast<double*>(a())[i] = x;
     }
-    if (function.second != 0)
-      for (int i = 0; i < elements; ++i)
-        if (operation.realSize() == 4)
-          static_cast<float*>(b())[i] = static_cast<float>(function.second);
-        else
-          static_cast<double*>(b())[i] = function.second;
+    if (function.second == 0) return;
+    if (operation.realSize() == 4)
+      std::fill_n(static_cast<float*>(b()), elements, static_cast<float>(function.second));
+    else
+      std::fill_n(static_cast<double*>(b()), elements, function.second);
   }
   void* a() { return lines.data(); }
   void* b() { return &lines[linesEach]; }

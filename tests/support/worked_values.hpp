@@ -127,8 +127,8 @@ void check(const Operation& operation, const Row& row) {
 }
 
 inline std::vector<std::string> names(const std::string& operation) {
-  if (operation.starts_with("cz")) return {"c" + operation.substr(2), "z" + operation.substr(2)};
-  if (std::isupper(operation[0])) return {"s" + operation, "d" + operation};
+  if (operation.starts_with("cz")) return {'c' + operation.substr(2), 'z' + operation.substr(2)};
+  if (std::isupper(operation[0])) return {'s' + operation, 'd' + operation};
   return {operation};
 }
 
