@@ -156,6 +156,15 @@ LANES_INTEGER(std::uint64_t, 64, __mmask8)
       if constexpr (C == Compare::Signalling) return _mm512_cmp_##P##_mask(a.v, b.v, _CMP_NLT_US);                \
       return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_NLT_UQ, _MM_FROUND_NO_EXC);                               \
     }                                                                                                             \
+    /** The lanes where a or b is a NaN. */                                                                       \
+    friend M unordered(Vec a, Vec b) {                                                                            \
+      return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_UNORD_Q, _MM_FROUND_NO_EXC);                              \
+    }                                                                                                             \
+    template <Compare C>                                                                                          \
+    friend M notLessEqual(Vec a, Vec b) {                                                                         \
+      if constexpr (C == Compare::Signalling) return _mm512_cmp_##P##_mask(a.v, b.v, _CMP_NLE_US);                \
+      return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_NLE_UQ, _MM_FROUND_NO_EXC);                               \
+    }                                                                                                             \
     friend M equal(Vec a, Vec b) { return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_EQ_OQ, _MM_FROUND_NO_EXC); } \
     /** The lanes that are any of some kinds, such as Zero | Infinity. */                                         \
     template <int Kinds>                                                                                          \

@@ -340,17 +340,21 @@ TEST(Frame, CallBacksFindTheResultsOfEarlierRounds) {
 // A quiet NaN raises the invalid flag in the whole rounds of a strided call, but not among the elements behind them.
 TEST(Frame, StridedRoundsShowInFlags) {
   constexpr int never = INT_MAX;
+  // clang-format off
   const std::map<std::string_view, std::array<int, 3>> rounds = {
-      {"sExp", {32, 32, 16}},        {"dExp", {16, 32, 16}},         {"dLn", {32, 32, 16}},
-      {"dLog10", {16, 32, 16}},      {"sLn", {never, never, never}}, {"sSqrt", {never, 32, never}},
-      {"dSqrt", {never, 32, never}}, {"sErf", {32, 32, 32}},         {"dErf", {16, 16, 16}},
-      {"sErfc", {32, 32, 32}},       {"dErfc", {16, 16, 16}},        {"sCdfNorm", {32, 32, 32}},
-      {"dCdfNorm", {16, 16, 16}},    {"sErfcInv", {32, 32, 32}},     {"dErfcInv", {16, 16, 16}},
-      {"sCdfNormInv", {32, 32, 32}}, {"dCdfNormInv", {16, 16, 16}},  {"sErfInv", {32, 32, 32}},
-      {"dErfInv", {16, 16, 32}},     {"sSin", {32, 32, 32}},         {"dSin", {32, 32, 32}},
-      {"sCos", {32, 32, 32}},        {"dCos", {32, 32, 32}},         {"sTan", {32, 32, 32}},
-      {"dTan", {32, 32, 32}},        {"sSinCos", {16, 32, 16}},      {"dSinCos", {32, 32, 16}},
-      {"sPow", {32, 32, 32}},        {"dPow", {32, 32, 32}}};
+      {"sSqrt", {never, 32, never}}, {"dSqrt", {never, 32, never}},
+      {"sFdim", {16, 16, 16}}, {"dFdim", {16, 16, 16}}, {"sMaxMag", {16, 16, 16}}, {"dMinMag", {16, 16, 16}},
+      {"sFmod", {32, 32, 32}}, {"dRemainder", {16, 16, 16}},
+      {"sExp", {32, 32, 16}}, {"dExp", {16, 32, 16}},
+      {"sLn", {never, never, never}}, {"dLn", {32, 32, 16}}, {"dLog10", {16, 32, 16}},
+      {"sPow", {32, 32, 32}}, {"dPow", {32, 32, 32}},
+      {"sSin", {32, 32, 32}}, {"dSin", {32, 32, 32}}, {"sCos", {32, 32, 32}}, {"dCos", {32, 32, 32}},
+      {"sTan", {32, 32, 32}}, {"dTan", {32, 32, 32}}, {"sSinCos", {16, 32, 16}}, {"dSinCos", {32, 32, 16}},
+      {"sErf", {32, 32, 32}}, {"dErf", {16, 16, 16}}, {"sErfc", {32, 32, 32}}, {"dErfc", {16, 16, 16}},
+      {"sCdfNorm", {32, 32, 32}}, {"dCdfNorm", {16, 16, 16}},
+      {"sErfInv", {32, 32, 32}}, {"dErfInv", {16, 16, 32}}, {"sErfcInv", {32, 32, 32}}, {"dErfcInv", {16, 16, 16}},
+      {"sCdfNormInv", {32, 32, 32}}, {"dCdfNormInv", {16, 16, 16}}};
+  // clang-format on
   double a[32], r[64], s[64];
   std::memset(a, 0xFF, sizeof a);  // NaNs in both precisions
   for (const auto& [name, round] : rounds)
