@@ -10,6 +10,7 @@
 #include "platform/core.hpp"
 #include "tests/ss/support/sample.hpp"
 #include "tests/support/allocations.hpp"
+#include "tests/support/guarded_array.hpp"
 
 namespace {
 
@@ -68,8 +69,9 @@ class BasicStatistics : public testing::Test {
         // An element of a matrix is as exact as its variables' own.
         const long double scale = matrix ? std::max(expected[k][j / s.p * (s.p + 1)], expected[k][j % s.p * (s.p + 1)])
                                          : std::abs(expected[k][j]);
-        ASSERT_NEAR(s.results[k][j], expected[k][j], tolerance * (1 + scale))
-            << where << ", result " << k << " [" << j << "]";
+        const bool close = std::abs(s.results[k][j] - expected[k][j]) <= tolerance * (1 + scale);
+        ASSERT_TRUE(close) << where << ", result " << k << " [" << j << "] is " << s.results[k][j] << " for "
+                           << expected[k][j];
       }
     }
   }
@@ -86,7 +88,7 @@ TYPED_TEST(BasicStatistics, EveryMethodLayoutAndSplitAgreesWithTheDefinitions) {
       const auto expected = reference(original);
       for (const std::uint64_t method : {SSMethodFast, SSMethodOnePass, SSMethodTwoPass})
         for (const bool rows : {false, true})
-          for (const auto* services : {withThreads<1>(), withThreads<7>()})
+          for (const auto* services : {withThreads<1>(), withThreads<3>()})
             for (const int calls : {1, 3}) {
               Sample<T> s = original;
               SSTask task = s.task();
@@ -94,11 +96,13 @@ TYPED_TEST(BasicStatistics, EveryMethodLayoutAndSplitAgreesWithTheDefinitions) {
               s.storage = rows ? SSStorageRows : SSStorageColumns;
               for (int call = 0; call < calls; ++call) {
                 const std::int64_t first = n * call / calls, end = n * (call + 1) / calls;
-                std::vector<T> part(original.x.begin() + first * p, original.x.begin() + end * p);
-                if (rows) part = byRows(part, p);
+                const std::vector<T> part(original.x.begin() + first * p, original.x.begin() + end * p);
                 s.n = end - first;
-                task.observations = {part.data()};
-                if (weighted) task.weights = {s.weights.data() + first};
+                GuardedArray<T> x(part.size()), weights(s.n);
+                std::ranges::copy(rows ? byRows(part, p) : part, x.begin());
+                task.observations = {x.data()};
+                if (weighted) std::copy_n(s.weights.begin() + first, s.n, weights.begin());
+                if (weighted) task.weights = {weights.data()};
                 ASSERT_EQ(basic(&task, everything, method, services, T()), 0);
               }
               ozt_serv_deallocate(task.basicWorkBuffer);
@@ -179,10 +183,25 @@ TYPED_TEST(BasicStatistics, RaiseNoFlagsForWhatNobodyAskedFor) {
   ozt_serv_deallocate(task.basicWorkBuffer);
 }
 
-// The products of earlier observations come back out of whatever matrix the task has.
+TYPED_TEST(BasicStatistics, HaveShapesOfAnyScale) {
+  using T = TypeParam;
+  Sample<T> s = this->sample(2, 100, false), scaled = s;
+  for (const int exponent : {-36, 0, 36}) {  // 0.00000000001 and 70,000,000,000
+    std::ranges::transform(s.x, scaled.x.begin(), [&](T x) { return std::ldexp(x, exponent); });
+    SSTask task = scaled.task();
+    ASSERT_EQ(basic(&task, SSEstimateSkewness | SSEstimateCorrelation, SSMethodOnePass, withThreads<1>(), T()), 0);
+    const auto expected = reference(s);
+    EXPECT_NEAR(scaled.results[10][1], expected[10][1], 1e-4);
+    EXPECT_NEAR(scaled.results[8][1], expected[8][1], 1e-4);
+    scaled.accumulated[0] = 0;
+  }
+}
+
+// The products of earlier observations come back out of whatever matrix the task has. One variable was constant so far.
 TYPED_TEST(BasicStatistics, GoOnFromEveryMatrix) {
   using T = TypeParam;
-  const Sample<T> original = this->sample(3, 90, true);
+  Sample<T> original = this->sample(3, 90, true);
+  for (int i = 0; i < 45; ++i) original.x[i * 3] = 0;
   Sample<T> half = original;
   half.n = 45;
   const auto firstHalf = reference(half), expected = reference(original);
@@ -209,44 +228,111 @@ TYPED_TEST(BasicStatistics, GoOnFromEveryMatrix) {
       }
 }
 
-// A single-precision sum of equal terms stops growing at 2^24 of them.
+// They don't get a matrix each.
+TYPED_TEST(BasicStatistics, ThreadsShareOutALargeMatrix) {
+  using T = TypeParam;
+  const std::int64_t p = 8200 / sizeof(T), n = 60, storage = SSStorageRows, lower = SSMatrixLowerPacked;
+  std::vector<T> x(p * n), weights(n), mean(p), one(p * (p + 1) / 2), several = one;
+  std::mt19937 random(3);
+  for (T& value : x) value = 100 + std::normal_distribution<T>()(random);
+  for (T& weight : weights) weight = random() % 4;
+  for (const std::uint64_t method : {SSMethodFast, SSMethodOnePass}) {
+    for (const auto& [services, covariance] : {std::pair{withThreads<1>(), &one}, {withThreads<3>(), &several}}) {
+      T accumulated[2] = {};
+      std::int64_t part = 10;
+      SSTask task{.intWidthFlag = 1,
+                  .dimension = {&p},
+                  .observationCount = {&part},
+                  .weights = {weights.data()},
+                  .accumulatedWeights = {accumulated},
+                  .observationStorage = {&storage}};
+      task.mean = {mean.data()};
+      task.covariance = {covariance->data()};
+      task.covarianceStorage = {&lower};
+      for (const std::int64_t first : {0, 10}) {
+        task.observations = {x.data() + first * p};
+        part = first == 0 ? 10 : n - 10;
+        ASSERT_EQ(basic(&task, SSEstimateCovariance, method, services, T()), 0);
+      }
+    }
+    double worst = 0;
+    for (std::size_t i = 0; i < one.size(); ++i) worst = std::max<double>(worst, std::abs(one[i] - several[i]));
+    EXPECT_LT(worst, sizeof(T) == 8 ? 1e-10 : method == SSMethodFast ? 0.1 : 1e-4);
+  }
+}
+
+// A single-precision sum of equal terms stops growing at 2^24 of them, and loses digits long before.
 TEST(BasicStatisticsOfLongData, SinglePrecisionKeepsCounting) {
   const std::int64_t n = 20'000'000;
-  Sample<float> s(1, n);
-  std::uint32_t state = 1;
-  double sum = 0;
-  for (float& x : s.x) sum += x = static_cast<float>((state = state * 1664525 + 1013904223) >> 8) * 0x1p-24f;
+  Sample<float> s(2, n);
+  // An even number, and its square: skewed, and correlated.
+  for (std::int64_t i = 0; i < n; ++i) {
+    const double even = std::fmod(i * 0.6180339887498949, 1);
+    s.x[2 * i] = static_cast<float>(even * even);
+    s.x[2 * i + 1] = static_cast<float>(even);
+  }
   for (const std::uint64_t method : {SSMethodFast, SSMethodOnePass}) {
     s.accumulated[0] = 0;
     s.n = n;
     SSTask task = s.task();
-    ASSERT_EQ(_gaksSSBasic(&task, SSEstimateCentralMoment2, method, withThreads<1>()), 0);
-    EXPECT_NEAR(s.results[0][0], sum / n, 1e-4);
-    EXPECT_NEAR(s.results[4][0], 1 / 12., 1e-4);
+    ASSERT_EQ(_gaksSSBasic(&task, moments | SSEstimateCovariance, method, withThreads<1>()), 0);
+    const double expected[] = {1 / 3., 1 / 5., 1 / 7., 1 / 9., 4 / 45., 16 / 945., 16 / 945.};
+    for (int k = 0; k < 7; ++k) EXPECT_NEAR(s.results[k][0] / expected[k], 1, 1e-3) << k;
+    EXPECT_NEAR(s.results[7][2] * 12, 1, 1e-3);
     s.n = 1000;
     ASSERT_EQ(_gaksSSBasic(&task, SSEstimateCentralMoment2, method, withThreads<1>()), 0);
     EXPECT_EQ(s.accumulated[0], n + 1000);
   }
 }
 
-TEST(BasicStatisticsGoneOnWith, RebuildsLowerSumsThatNobodyAskedFor) {
-  Sample<double> s(1, 4), whole(1, 8);
-  for (int i = 0; i < 8; ++i) whole.x[i] = i * i % 5 + i;
-  SSTask task = s.task(), wholeTask = whole.task();
-  for (const std::uint64_t estimate : {SSEstimateCentralMoment4, SSEstimateKurtosis, SSEstimateCentralSum4}) {
-    s.accumulated[0] = s.accumulated[1] = 0;
-    for (int k : {4, 5, 16, 17}) s.results[k][0] = NAN;  // registered, but not asked for
-    for (int call = 0; call < 2; ++call) {
-      task.observations = {whole.x.data() + 4 * call};
-      const int status = _gakdSSBasic(&task, estimate, SSMethodOnePass, withThreads<1>());
-      EXPECT_EQ(status, call == 1 && estimate == SSEstimateCentralSum4 ? SSStatusNoCentralSum2 : 0);
+// Each estimate alone, of data a million deviations from zero that come in several calls. Registered arrays that nobody
+// asked for say nothing.
+TEST(BasicStatisticsGoneOnWith, KeepLowerSumsThatNobodyAskedFor) {
+  const std::int64_t p = 2, n = 600;
+  Sample<double> whole(p, n);
+  std::mt19937 random(5);
+  for (double& x : whole.x) x = 1e6 + std::gamma_distribution<double>(1, 1)(random);
+  const auto expected = reference(whole);
+  const std::pair<std::uint64_t, int> estimates[] = {{SSEstimateCentralMoment3, 5}, {SSEstimateCentralMoment4, 6},
+                                                     {SSEstimateKurtosis, 9},       {SSEstimateSkewness, 10},
+                                                     {SSEstimateCentralSum3, 17},   {SSEstimateCentralSum4, 18}};
+  for (const auto& [estimate, result] : estimates) {
+    Sample<double> s(p, 0);
+    for (auto& array : s.results) array.assign(p, NAN);
+    SSTask task = s.task();
+    for (const auto& [first, end] : {std::pair{0, 1}, {1, 7}, {7, 300}, {300, 600}}) {
+      task.observations = {whole.x.data() + first * p};
+      s.n = end - first;
+      ASSERT_EQ(_gakdSSBasic(&task, estimate, SSMethodOnePass, withThreads<1>()), 0);
     }
-    whole.accumulated[0] = 0;
-    _gakdSSBasic(&wholeTask, estimate, SSMethodOnePass, withThreads<1>());
-    if (estimate != SSEstimateCentralSum4) {
-      EXPECT_NEAR(s.results[6][0], whole.results[6][0], 1e-10);
+    for (int j = 0; j < p; ++j) EXPECT_NEAR(s.results[result][j] / expected[result][j], 1, 1e-8) << result;
+    ozt_serv_deallocate(task.basicWorkBuffer);
+  }
+}
+
+// The arrays decide what a call goes on from: here they get the estimates of other data, of the same mean and variance,
+// since the task's last call.
+TEST(BasicStatisticsGoneOnWith, BelieveTheArrays) {
+  Sample<double> s(1, 4), other(1, 4), both(1, 8);
+  s.x = {0, 0, 0, 4};
+  other.x = {2, 2, 2, -2};
+  both.x = {2, 2, 2, -2, 0, 0, 0, 4};
+  SSTask task = s.task(), otherTask = other.task();
+  for (const std::uint64_t estimate : {SSEstimateCentralMoment4, SSEstimateCentralSum4}) {
+    s.accumulated[0] = other.accumulated[0] = 0;
+    ASSERT_EQ(_gakdSSBasic(&task, estimate, SSMethodOnePass, withThreads<1>()), 0);
+    ASSERT_EQ(_gakdSSBasic(&otherTask, moments | sums, SSMethodOnePass, withThreads<1>()), 0);
+    std::ranges::copy(other.results, s.results);
+    s.results[18][0] += 1;
+    // Averages of powers give the lower sums; without them there is nothing to go on from.
+    const int status = _gakdSSBasic(&task, estimate, SSMethodOnePass, withThreads<1>());
+    EXPECT_EQ(status, estimate == SSEstimateCentralSum4 ? SSStatusNoCentralSum2 : 0);
+    if (status == 0) {
+      EXPECT_NEAR(s.results[6][0], reference(both)[6][0], 1e-12);
     }
   }
+  ozt_serv_deallocate(task.basicWorkBuffer);
+  ozt_serv_deallocate(otherTask.basicWorkBuffer);
 }
 
 TEST(BasicStatisticsCall, IsRefusedWithTheFirstFault) {

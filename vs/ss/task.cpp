@@ -5,7 +5,7 @@
 #include <new>
 #include <variant>
 
-#include "platform/core.hpp"
+#include "platform/memory.hpp"
 #include "vs/rng/stream.hpp"  // StatusBadArgument
 
 namespace {
@@ -73,10 +73,9 @@ int __gaksSSNewTask(SSTask** task, const void* p, const void* n, const void* sto
 
 int __gakSSDeleteTask(SSTask** task) {
   if (task == nullptr || *task == nullptr) return SSStatusNoTask;
-  ozt_serv_deallocate((*task)->basicWorkBuffer);
+  core::release((*task)->basicWorkBuffer);
   if ((*task)->cleanupCount > 0) (*task)->cleanupFunction(*task);
-  ozt_serv_deallocate(*task);
-  *task = nullptr;
+  core::release(*task);
   return 0;
 }
 

@@ -132,7 +132,7 @@ struct SSTask {
   RealArray sortedObservations;
   IntegerArray sortedObservationsStorage;
 
-  void* basicWorkBuffer;  // the task's own: the means that the last two-pass call used
+  void* basicWorkBuffer;  // the task's own: what the basic statistics keep from one call to the next
 
   /// One of the caller's integers, or element i of several.
   std::int64_t integer(IntegerArray array, std::int64_t i = 0) const {

@@ -6,6 +6,7 @@
 #include "platform/core.hpp"
 #include "platform/linear_algebra.hpp"
 #include "platform/memory.hpp"
+#include "platform/tasks.hpp"
 #include "vs/rng/scalar.hpp"
 #include "vs/ss/basic/kernels.hpp"
 #include "vs/ss/basic/request.hpp"
@@ -19,12 +20,17 @@ namespace {
 template <class T>
 constexpr std::int64_t longestSum = std::is_same_v<T, float> ? 65536 : std::numeric_limits<std::int64_t>::max();
 
-/// The means of the last two-pass call, which the task keeps for the next one. The values follow this head.
-struct alignas(blockAlignment) SavedMeans {
+/// What a task keeps of its last call beside the caller's arrays, so that the next one can go on from there: the means
+/// that two-pass products are about, or all averages and central sums, of which the caller may want but the highest.
+struct alignas(blockAlignment) LastCall {
   std::int64_t variables, valueBytes;
+  double weight, squares;  // of all observations so far
+  bool sums;               // it has more than the means
+
+  /// The averages 0 to 3, or the central sums 4 to 6, of all variables. They follow this head.
   template <class T>
-  T* values() {
-    return reinterpret_cast<T*>(this + 1);
+  T* values(int k) {
+    return reinterpret_cast<T*>(this + 1) + k * variables;
   }
 };
 
@@ -72,14 +78,18 @@ class Computation {
 
   void plan(std::int64_t maxThreads);
   bool allocate();
-  bool allocateSavedMeans();
+  bool allocateLastCall();
   int load();
+  int loadLowerSum(int k);
   void loadMatrix();
   void work(std::int64_t thread);
   void add(State<T>& state, std::int64_t first, std::int64_t end);
   void shift(State<T>& state, T weight, const T* centre);
   void merge(State<T>& to, const State<T>& from);
   void clear(State<T>& state);
+  void addTiles(const ThreadingServices* services);
+  void moveProducts(T weight);
+  void save();
   void finishMatrices();
   template <class Value>
   void put(int which, Value value);
@@ -88,6 +98,15 @@ class Computation {
   T* array(int which) const { return fieldOf(task, which); }
   /// The sum that an estimate came from. A single observation has no variance, but its sums about itself are zero.
   T sumOf(T estimate, T divisor) const { return divisor != 0 || twoPass ? estimate * divisor : T(0); }
+  /// Whether the observations so far are those of the task's last call.
+  bool goesOn() const {
+    return last != nullptr && last->weight == states[0].weight && last->squares == states[0].squares;
+  }
+  /// Whether higher central sums build on this one, which nobody asked for.
+  bool needsLowerSum(int k) const {
+    return !request.fast && !twoPass && !request.fromSums && highestCentral(request) > k &&
+           !request.wants(CentralSum + k) && !request.wants(CentralMoment + k);
+  }
   int firstMatrix() const {
     return request.wants(CrossProduct) ? CrossProduct : request.wants(Covariance) ? Covariance : Correlation;
   }
@@ -105,12 +124,13 @@ class Computation {
   const std::int64_t p = request.p, n = request.n;
   Observations<T> data{};
   std::int64_t threads = 1;
-  bool productsAtEnd = false;  // those of all observations go into the matrix together
-  bool longData = false;       // each thread has a second state to fill and merge
+  bool tiled = false;     // threads share out the matrix, not the observations, for the products
+  bool longData = false;  // each thread has a second state to fill and merge
 
   core::Block<State<T>> states;  // the threads', then their second ones
-  core::Block<T> vectors, matrices;
-  SavedMeans* saved = nullptr;  // the task's; two-pass calls only
+  core::Block<T> vectors, matrices, tiles;
+  core::Block<T> earlierMeans;  // what the task's products are about, where this call's are about others
+  LastCall* last = nullptr;     // the task's, where this call or the next one may need it
 };
 
 template <class T>
@@ -126,14 +146,14 @@ void Computation<T>::plan(std::int64_t maxThreads) {
   const __int128 steps = static_cast<__int128>(request.wantsMatrix() ? p : 1) * p * n;
   threads = std::min<__int128>({maxThreads, steps >> 13, n >> 4});
   threads = std::max<std::int64_t>(threads, 1);
-  // Where a thread has fewer observations than variables, a matrix of its own doesn't pay.
-  productsAtEnd = request.wantsMatrix() && request.fast && data.weights == nullptr && threads > 1 && n / threads < p;
+  // Threads that have a matrix each read the observations but once. Large ones would take more memory than these.
+  tiled = request.wantsMatrix() && threads > 1 && p > 8 * tileWidth<T>;
 }
 
 template <class T>
 bool Computation<T>::allocate() {
   const std::int64_t count = threads * (longData ? 2 : 1), orders = keep.averages + keep.centrals;
-  const std::int64_t products = !request.wantsMatrix() ? 0 : productsAtEnd ? 1 : count;
+  const std::int64_t products = !request.wantsMatrix() ? 0 : tiled ? 1 : count;
   // The products are added up in a matrix of the caller's where that has room for them.
   const bool inPlace = products > 0 && !task.variableIndices && (matrix(firstMatrix()).storage & 3) == SSMatrixFull;
   constexpr std::int64_t line = blockAlignment / sizeof(T);  // threads don't write to each other's cache lines
@@ -142,7 +162,10 @@ bool Computation<T>::allocate() {
   vectors = core::allocate<T>(count * orders * length);
   if (products > inPlace) matrices = core::allocate<T>((products - inPlace) * square);
   if (!states || !vectors || (products > inPlace && !matrices)) return false;
-  if (twoPass && !allocateSavedMeans()) return false;
+  if (tiled && !(tiles = core::allocate<T>(threads * tileWidth<T> * tileWidth<T>))) return false;
+  if (request.wantsMatrix() && (twoPass || tiled) && !(earlierMeans = core::allocate<T>(p))) return false;
+  const bool sumsAreLost = task.accumulatedWeights && (needsLowerSum(0) || needsLowerSum(1));
+  if ((twoPass || sumsAreLost) && !allocateLastCall()) return false;
 
   T* vector = vectors.get();
   for (std::int64_t i = 0; i < count; ++i) {
@@ -157,15 +180,14 @@ bool Computation<T>::allocate() {
 }
 
 template <class T>
-bool Computation<T>::allocateSavedMeans() {
-  saved = static_cast<SavedMeans*>(task.basicWorkBuffer);
-  if (saved != nullptr && saved->variables == p && saved->valueBytes == sizeof(T)) return true;
-  saved = static_cast<SavedMeans*>(ozt_serv_allocate(sizeof(SavedMeans) + p * sizeof(T), blockAlignment));
-  if (saved == nullptr) return false;
-  *saved = {.variables = p, .valueBytes = sizeof(T)};
-  std::copy_n(array(Mean), p, saved->template values<T>());
-  ozt_serv_deallocate(task.basicWorkBuffer);
-  task.basicWorkBuffer = saved;
+bool Computation<T>::allocateLastCall() {
+  last = static_cast<LastCall*>(task.basicWorkBuffer);
+  if (last != nullptr && last->variables == p && last->valueBytes == sizeof(T)) return true;
+  last = static_cast<LastCall*>(ozt_serv_allocate(sizeof(LastCall) + 7 * p * sizeof(T), blockAlignment));
+  if (last == nullptr) return false;
+  *last = {.variables = p, .valueBytes = sizeof(T), .weight = 0, .squares = 0, .sums = false};
+  core::release(task.basicWorkBuffer);
+  task.basicWorkBuffer = last;
   return true;
 }
 
@@ -180,12 +202,12 @@ void Computation<T>::clear(State<T>& state) {
 /// products += weight * centre * centre'. The lower triangle by rows is the upper one by columns.
 template <class T>
 void Computation<T>::shift(State<T>& state, T weight, const T* centre) {
-  Algebra::syr('u', p, weight, centre, 1, state.products, p);
+  Algebra::InCallback::syr('u', p, weight, centre, 1, state.products, p);
 }
 
 template <class T>
 void Computation<T>::add(State<T>& state, std::int64_t first, std::int64_t end) {
-  const bool products = request.wantsMatrix() && !productsAtEnd;
+  const bool products = request.wantsMatrix() && !tiled;
   if (!request.fast && !twoPass) return onePass(keep, products, data, first, end, state);
   // The fast method's products are about zero while they are added up.
   const bool aboutZero = products && request.fast;
@@ -277,15 +299,40 @@ int Computation<T>::load() {
       std::copy_n(array(CentralSum + k), p, state.central[k]);
     } else if (request.wants(CentralMoment + k)) {
       for (std::int64_t j = 0; j < p; ++j) state.central[k][j] = sumOf(array(CentralMoment + k)[j], factors[k]);
-    } else if (!request.fromSums && !twoPass && highestCentral(request) > k) {
-      // The higher orders build on this one, which nobody asked for.
-      for (int order = 0; order <= k + 1; ++order)
-        if (!request.wants(Mean + order) && !request.wants(Sum + order)) return missing(CentralSum + k);
-      for (std::int64_t j = 0; j < p; ++j) state.central[k][j] = centralFromRaw(state, k, j) * weight;
+    } else if (needsLowerSum(k)) {
+      if (const int status = loadLowerSum(k); status != 0) return status;
     } else {
       std::fill_n(state.central[k], p, T(0));
     }
   if (request.wantsMatrix()) loadMatrix();
+  return 0;
+}
+
+/// Takes a central sum that the caller has no array for from the last call. Where the arrays aren't as that left them,
+/// the averages of powers give it, with fewer digits.
+template <class T>
+int Computation<T>::loadLowerSum(int k) {
+  State<T>& state = states[0];
+  const bool known = goesOn() && last->sums;
+  bool averages = true;
+  for (int order = 0; order <= k + 1; ++order)
+    averages = averages && (request.wants(Mean + order) || request.wants(Sum + order));
+  auto unchanged = [&](std::int64_t j) {
+    for (int i = 0; i < 7; ++i)
+      if (const int which = i < 4 ? Mean + i : CentralSum + i - 4;
+          request.wants(which) && array(which)[j] != last->template values<T>(i)[j])
+        return false;
+    return true;
+  };
+  for (std::int64_t j = 0; j < p; ++j)
+    if (known && unchanged(j))
+      state.central[k][j] = last->template values<T>(4 + k)[j];
+    else if (averages)
+      state.central[k][j] = centralFromRaw(state, k, j) * state.weight;
+    else if (task.selects(j))
+      return missing(CentralSum + k);
+    else
+      state.central[k][j] = 0;
   return 0;
 }
 
@@ -297,19 +344,47 @@ void Computation<T>::loadMatrix() {
   const SymmetricMatrix<T> from = matrix(source);
   overTriangle(p, [&](std::int64_t i, std::int64_t j) {
     T product = from.get(i, j);
-    if (source == Correlation && i != j) product *= static_cast<T>(__gakdSqrt(from.get(i, i) * from.get(j, j)));
+    if (source == Correlation && i != j) {
+      // A variable without variance has no correlation, but products of zero.
+      const double scale = __gakdSqrt(static_cast<double>(from.get(i, i)) * from.get(j, j));
+      product = scale != 0 ? static_cast<T>(product * scale) : T(0);
+    }
     state.products[i * p + j] = product;
   });
   if (source != CrossProduct)
     overTriangle(p, [&](std::int64_t i, std::int64_t j) {
       state.products[i * p + j] = sumOf(state.products[i * p + j], factor);
     });
-  if (saved != nullptr) {
-    // From the means of the earlier observations to those of all.
-    T* difference = saved->template values<T>();
-    for (std::int64_t j = 0; j < p; ++j) difference[j] -= state.average[0][j];
-    shift(state, weight, difference);
-  }
+  if (earlierMeans)
+    std::copy_n(twoPass && goesOn() ? last->template values<T>(0) : state.average[0], p, earlierMeans.get());
+}
+
+/// Adds the products of all observations about the means that are known by now.
+template <class T>
+void Computation<T>::addTiles(const ThreadingServices* services) {
+  constexpr std::int64_t width = tileWidth<T>;
+  const std::int64_t side = (p + width - 1) / width;
+  core::runTasks(services, side * (side + 1) / 2, threads, [this](std::int64_t index, std::int64_t thread) {
+    std::int64_t row = 0;
+    while (index > row) index -= ++row;
+    const State<T>& state = states[0];
+    const std::int64_t top = row * width, left = index * width;
+    T* tile = tiles.get() + thread * width * width;
+    for (std::int64_t first = 0, next; first < n; first = next) {
+      next = first + std::min(n - first, longestSum<T>);
+      productsOfTile(data, first, next, state.average[0], top, left, tile);
+      for (std::int64_t i = top; i < std::min(top + width, p); ++i)
+        for (std::int64_t j = left; j < std::min(left + width, i + 1); ++j)
+          state.products[i * p + j] += tile[(i - top) * width + (j - left)];
+    }
+  });
+}
+
+/// Moves the products of earlier observations from their means to those of all.
+template <class T>
+void Computation<T>::moveProducts(T weight) {
+  for (std::int64_t j = 0; j < p; ++j) earlierMeans[j] -= states[0].average[0][j];
+  shift(states[0], weight, earlierMeans.get());
 }
 
 /// The products may lie in one of the matrices: each element is written after its last use, the diagonal behind all.
@@ -326,7 +401,7 @@ void Computation<T>::finishMatrices() {
       if (i == j || !task.selects(i) || !task.selects(j)) return;
       const T product = products[i * p + j];
       if (which == Correlation)
-        to.set(i, j, static_cast<T>(product / __gakdSqrt(products[i * p + i] * products[j * p + j])));
+        to.set(i, j, static_cast<T>(product / __gakdSqrt(double(products[i * p + i]) * products[j * p + j])));
       else
         to.set(i, j, product * factor);
     });
@@ -371,9 +446,22 @@ void Computation<T>::finishVariables() {
   // The others come out of central moments that the task has by now.
   const T *variance = array(CentralMoment), *third = array(CentralMoment + 1), *fourth = array(CentralMoment + 2);
   put(Kurtosis, [&](std::int64_t j) { return fourth[j] / (variance[j] * variance[j]) - 3; });
-  put(Skewness,
-      [&](std::int64_t j) { return static_cast<T>(third[j] / __gakdSqrt(variance[j] * variance[j] * variance[j])); });
+  put(Skewness, [&](std::int64_t j) {
+    return static_cast<T>(third[j] / __gakdSqrt(double(variance[j]) * variance[j] * variance[j]));
+  });
   put(Variation, [&](std::int64_t j) { return static_cast<T>(__gakdSqrt(variance[j]) / state.average[0][j]); });
+}
+
+template <class T>
+void Computation<T>::save() {
+  const State<T>& state = states[0];
+  last->weight = state.weight;
+  last->squares = state.squares;
+  last->sums = !twoPass;
+  std::copy_n(state.average[0], p, last->template values<T>(0));
+  if (twoPass) return;
+  for (int k = 1; k < 4; ++k) std::copy_n(state.average[k], p, last->template values<T>(k));
+  for (int k = 0; k < 3; ++k) std::copy_n(state.central[k], p, last->template values<T>(4 + k));
 }
 
 template <class T>
@@ -383,15 +471,13 @@ int Computation<T>::run(const ThreadingServices* services) {
   if (const int status = load(); status != 0) return status;
   State<T>& state = states[0];
   if (!request.fromSums) {
-    if (productsAtEnd) shift(state, state.weight, state.average[0]);
+    const T earlierWeight = state.weight;
     services->team(threads, this, [](std::int64_t thread, std::int64_t, std::int64_t, void* context) {
       static_cast<Computation*>(context)->work(thread);
     });
     for (std::int64_t thread = 1; thread < threads; ++thread) merge(state, states[thread]);
-    if (productsAtEnd) {
-      Algebra::syrk('u', data.rows ? 't' : 'n', p, n, 1, data.x, data.rows ? n : p, 1, state.products, p);
-      shift(state, -state.weight, state.average[0]);
-    }
+    if (tiled) addTiles(services);
+    if (earlierMeans && earlierWeight > 0) moveProducts(earlierWeight);
     if (T* accumulated = task.accumulatedWeights; accumulated != nullptr) {
       accumulated[0] = state.weight;
       accumulated[1] = state.squares;
@@ -399,7 +485,7 @@ int Computation<T>::run(const ThreadingServices* services) {
   }
   if (request.wantsMatrix()) finishMatrices();
   finishVariables();
-  if (saved != nullptr) std::copy_n(state.average[0], p, saved->template values<T>());
+  if (last != nullptr) save();
   return 0;
 }
 

@@ -47,4 +47,14 @@ template <class T>
 void powers(Orders keep, bool products, const Observations<T>& data, std::int64_t first, std::int64_t end,
             State<T>& state);
 
+/// The matrix of cross-products in square tiles, which threads can share out.
+template <class T>
+constexpr int tileWidth = 1024 / sizeof(T);
+
+/// The products of variables from `top` on (rows) and from `left` on (columns), about given means: of the tile, only
+/// what lies in the lower triangle.
+template <class T>
+void productsOfTile(const Observations<T>& data, std::int64_t first, std::int64_t end, const T* means, std::int64_t top,
+                    std::int64_t left, T* tile);
+
 }  // namespace ss::basic
