@@ -1,4 +1,6 @@
 // Basic statistics: threads add up blocks of observations, their sums are merged, and the estimates come out of them.
+#include "vs/ss/basic/basic.hpp"
+
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -136,11 +138,7 @@ class Computation {
 template <class T>
 void Computation<T>::plan(std::int64_t maxThreads) {
   const T* accumulated = task.accumulatedWeights;
-  data = {.x = task.observations,
-          .weights = task.weights,
-          .n = n,
-          .p = p,
-          .rows = p == 1 || (task.integer(task.observationStorage) & SSStorageRows) != 0};
+  data = Observations<T>::of(task);
   longData = std::is_same_v<T, float> && (n > longestSum<T> || (accumulated != nullptr && accumulated[0] > 0));
 
   const __int128 steps = static_cast<__int128>(request.wantsMatrix() ? p : 1) * p * n;
@@ -489,6 +487,8 @@ int Computation<T>::run(const ThreadingServices* services) {
   return 0;
 }
 
+}  // namespace
+
 template <class T>
 int compute(SSTask* task, std::uint64_t estimates, std::uint64_t method, const ThreadingServices* services) {
   // The double-precision entry takes the sums also where a method is named beside them.
@@ -497,7 +497,8 @@ int compute(SSTask* task, std::uint64_t estimates, std::uint64_t method, const T
     return status;
   return Computation<T>(*task, request).run(services);
 }
-}  // namespace
+template int compute<float>(SSTask*, std::uint64_t, std::uint64_t, const ThreadingServices*);
+template int compute<double>(SSTask*, std::uint64_t, std::uint64_t, const ThreadingServices*);
 }  // namespace ss::basic
 
 int _gakdSSBasic(SSTask* task, std::uint64_t estimates, std::uint64_t method, const ThreadingServices* services) {

@@ -1,21 +1,12 @@
 #pragma once
 
-#include <cstdint>
+#include "vs/ss/observations.hpp"
 
 /// The kernels of the basic statistics: they add observations to what is known of earlier ones.
 ///
 /// Observations are added one after another, by ascending number; each variable's arithmetic is its own. So neither the
 /// layout nor the grouping of variables into vectors changes a bit of any result.
 namespace ss::basic {
-
-/// p variables, n observations. By rows, variable j of observation i is x[j * n + i]; by columns, x[i * p + j].
-template <class T>
-struct Observations {
-  const T* x;
-  const T* weights;  // null: all 1
-  std::int64_t n, p;
-  bool rows;
-};
 
 /// Which sums are kept of every variable: the averages of x to x^averages, and the central sums of orders 2 to
 /// centrals + 1.

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <algorithm>
+
+#include "platform/memory.hpp"
+#include "vs/ss/task.hpp"
+
+/// How every estimate reads the data of a task. What a task must have is each entry's own matter.
+namespace ss {
+
+/// p variables, n observations. By rows, variable j of observation i is x[j * n + i]; by columns, x[i * p + j].
+template <class T>
+struct Observations {
+  const T* x;
+  const T* weights;  // null: all 1
+  std::int64_t n, p;
+  bool rows;
+
+  static Observations of(const SSTask& task) {
+    const std::int64_t p = task.integer(task.dimension);
+    return {.x = task.observations,
+            .weights = task.weights,
+            .n = task.integer(task.observationCount),
+            .p = p,
+            .rows = p == 1 || (task.integer(task.observationStorage) & SSStorageRows) != 0};
+  }
+
+  /// Copies variable j.
+  void copy(std::int64_t j, T* to) const {
+    if (rows)
+      std::copy_n(x + j * n, n, to);
+    else
+      for (std::int64_t i = 0; i < n; ++i) to[i] = x[i * p + j];
+  }
+};
+
+/// The numbers of the variables that the caller wants estimates of, ascending. `variables` is null where memory ended.
+struct Selection {
+  core::Block<std::int64_t> variables;
+  std::int64_t count = 0;
+
+  static Selection of(const SSTask& task) {
+    const std::int64_t p = task.integer(task.dimension);
+    Selection selection{core::allocate<std::int64_t>(p)};
+    for (std::int64_t j = 0; j < p && selection.variables; ++j)
+      if (task.selects(j)) selection.variables[selection.count++] = j;
+    return selection;
+  }
+};
+
+}  // namespace ss
