@@ -1,5 +1,5 @@
-// Distributions beside those of the C++ library and of GSL. One request is for 1,024 numbers or for a million; all draw
-// from the Mersenne twister MT19937.
+// Distributions beside those of GSL, and some of the C++ library. One request is for 1,024 numbers or for a million;
+// all draw from the Mersenne twister MT19937.
 #include "vs/rng/distributions.hpp"
 
 #include <benchmark/benchmark.h>
@@ -69,6 +69,41 @@ int main(int argc, char** argv) {
   own("Exponential/own", _gakdRngExponential, 0, 0, 1);
   standard<double>("Exponential/std", std::exponential_distribution());
   gsl("Exponential/GSL", [](gsl_rng* engine) { return gsl_ran_exponential(engine, 1); });
+
+  // A name, both precisions, and GSL's function with the same parameters.
+#define BESIDE_GSL(Name, gslFunction, ...)                   \
+  own(#Name "/own, single", _gaksRng##Name, 0, __VA_ARGS__); \
+  own(#Name "/own", _gakdRng##Name, 0, __VA_ARGS__);         \
+  gsl(#Name "/GSL", [](gsl_rng* engine) { return gslFunction; })
+  BESIDE_GSL(Rayleigh, gsl_ran_rayleigh(engine, 1), 0, 1);
+  BESIDE_GSL(Weibull, gsl_ran_weibull(engine, 1, 1.5), 1.5, 0, 1);
+  BESIDE_GSL(Laplace, gsl_ran_laplace(engine, 1), 0, 1);
+  BESIDE_GSL(Cauchy, gsl_ran_cauchy(engine, 1), 0, 1);
+  BESIDE_GSL(Gumbel, gsl_ran_gumbel1(engine, 1, 1), 0, 1);
+  BESIDE_GSL(Lognormal, gsl_ran_lognormal(engine, 0, 1), 0, 1, 0, 1);
+
+  own("Bernoulli/own", _gakiRngBernoulli, 0, 0.3);
+  gsl("Bernoulli/GSL", [](gsl_rng* engine) { return gsl_ran_bernoulli(engine, 0.3); });
+  own("Geometric/own", _gakiRngGeometric, 0, 0.1);
+  gsl("Geometric/GSL", [](gsl_rng* engine) { return gsl_ran_geometric(engine, 0.1); });
+
+  for (const double mean : {5., 100., 1e6}) {
+    const std::string name = "Poisson " + std::to_string(static_cast<int>(mean));
+    own((name + "/own").c_str(), _gakiRngPoisson, PoissonExact, mean);
+    own((name + "/own, approximate").c_str(), _gakiRngPoisson, PoissonApproximate, mean);
+    gsl((name + "/GSL").c_str(), [=](gsl_rng* engine) { return gsl_ran_poisson(engine, mean); });
+  }
+  for (const int trials : {20, 1000, 1000000000}) {
+    const std::string name = "Binomial " + std::to_string(trials);
+    own((name + "/own").c_str(), _gakiRngBinomial, 0, trials, 0.3);
+    gsl((name + "/GSL").c_str(), [=](gsl_rng* engine) { return gsl_ran_binomial(engine, 0.3, trials); });
+  }
+  for (const int lot : {100, 1000000}) {
+    const std::string name = "Hypergeometric " + std::to_string(lot);
+    own((name + "/own").c_str(), _gakiRngHypergeometric, 0, lot, lot / 10, lot / 5);
+    gsl((name + "/GSL").c_str(),
+        [=](gsl_rng* engine) { return gsl_ran_hypergeometric(engine, lot / 5, lot - lot / 5, lot / 10); });
+  }
 
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();

@@ -42,6 +42,7 @@ struct Function {
   const char* sleef = nullptr;
   std::map<char, Loop> loops = {};  // by element type
   double everyTenth = 1;            // times as great
+  double second = 0;                // where it isn't 0, all second arguments and the scalar one
 };
 std::map<std::string, Function> functions;
 
@@ -90,12 +91,12 @@ void addFunctions() {
   FUNCTION(LinearFrac, 1, 1e3, nullptr, (x * decltype(x)(2) + decltype(x)(3)) / (y * decltype(x)(4) + decltype(x)(5)))
   FUNCTION(Inv, 1, 1e3, nullptr, decltype(x)(1) / x)
   FUNCTION(Fmod, 1, 1e3, "fmod", fmod(x, y))
-  FUNCTION(Remainder, 1, 1e3, nullptr, remainder(x, y))
-  FUNCTION(Fdim, -1e3, 1e3, nullptr, fdim(x, y))
-  FUNCTION(Fmax, -1e3, 1e3, nullptr, fmax(x, y))
-  FUNCTION(Fmin, -1e3, 1e3, nullptr, fmin(x, y))
-  FUNCTION(MaxMag, -1e3, 1e3, nullptr, abs(x) > abs(y) ? x : y)
-  FUNCTION(MinMag, -1e3, 1e3, nullptr, abs(x) < abs(y) ? x : y)
+  FUNCTION(Remainder, 1, 1e3, "remainder", remainder(x, y))
+  FUNCTION(Fdim, -1e3, 1e3, "fdim", fdim(x, y))
+  FUNCTION(Fmax, -1e3, 1e3, "fmax", fmax(x, y))
+  FUNCTION(Fmin, -1e3, 1e3, "fmin", fmin(x, y))
+  FUNCTION(MaxMag, -1e3, 1e3, nullptr, abs(x) > abs(y) || y != y ? x : y)
+  FUNCTION(MinMag, -1e3, 1e3, nullptr, abs(x) < abs(y) || y != y ? x : y)
   FUNCTION(NextAfter, -1e3, 1e3, "nextafter", nextafter(x, y))
   FUNCTION(Logb, 0, 1e3, nullptr, logb(x))
   FUNCTION(Sqrt, 0, 1e3, "sqrt", sqrt(x))
@@ -106,7 +107,7 @@ void addFunctions() {
   FUNCTION(Pow3o2, 0, 1e3, nullptr, x * sqrt(x))
   FUNCTION(Pow, 0.5, 10, "pow", pow(x, y))
   FUNCTION(Powr, 0.5, 10, "pow", pow(x, y))
-  FUNCTION(Powx, 0.5, 10, nullptr, pow(x, decltype(x)(1.7)))
+  FUNCTION(Powx, 0.5, 10, "pow", pow(x, y))
   FUNCTION(Hypot, -1e3, 1e3, "hypot", hypot(x, y))
   FUNCTION(Exp, -10, 10, "exp", exp(x))
   FUNCTION(Exp2, -10, 10, "exp2", exp2(x))
@@ -157,6 +158,7 @@ void addFunctions() {
   FUNCTION(Y1, 0, 50, nullptr, y1(x))
   FUNCTION(Yn, 0, 50, nullptr, yn(3, x))
 #undef FUNCTION
+  functions["Powx"].second = 1.7;
 }
 
 /// SLEEF's function by the name of the C library's, in one of some accuracies.
@@ -178,7 +180,7 @@ void runSleef(void* f, const Operation& operation, int n, const void* a, const v
   };
   const auto store = [](void* p, int i, V v) { std::memcpy(static_cast<T*>(p) + i, &v, sizeof v); };
   for (int i = 0; i < n; i += lanes)
-    if (operation.arguments() == 2) {
+    if (operation.arguments() == 2 || operation.argumentClass == Class::Scalar) {
       store(r, i, reinterpret_cast<V (*)(V, V)>(f)(load(a, i), load(b, i)));
     } else if (operation.results() == 2) {
       const Pair both = reinterpret_cast<Pair (*)(V)>(f)(load(a, i));
@@ -253,6 +255,11 @@ class Data {
       else
         static_cast<double*>(a())[i] = x;
     }
+    if (function.second == 0) return;
+    if (operation.realSize() == 4)
+      std::fill_n(static_cast<float*>(b()), elements, static_cast<float>(function.second));
+    else
+      std::fill_n(static_cast<double*>(b()), elements, function.second);
   }
   void* a() { return lines.data(); }
   void* b() { return &lines[linesEach]; }
@@ -288,8 +295,9 @@ void measure(const std::string& row, const Operation& operation, const Function&
     const AnyKernel entry = operation.entry(accuracy, increment != 1);
     add(accuracy, [=, &operation](void* a, void* b, void* r, void* s) {
       const std::array<void*, 3> arrays = operation.arguments() == 2 ? std::array{a, b, r} : std::array{a, r, s};
-      const auto scalars = operation.realSize() == 4 ? Scalars(std::array{1.7f, 3.0f, 4.0f, 5.0f})
-                                                     : Scalars(std::array{1.7, 3.0, 4.0, 5.0});
+      const double first = function.second != 0 ? function.second : 1.7;
+      const auto scalars = operation.realSize() == 4 ? Scalars(std::array{static_cast<float>(first), 3.0f, 4.0f, 5.0f})
+                                                     : Scalars(std::array{first, 3.0, 4.0, 5.0});
       if (increment == 1)
         callUnitStride(entry, n, arrays, scalars);
       else
@@ -329,6 +337,13 @@ int main(int argc, char** argv) {
     measure(std::string(name) + ", increments 2", operation, function, 512, 2);
     for (const int few : {1, 4, 16})
       measure(std::string(name) + ", n = " + std::to_string(few), operation, function, few, 1);
+  }
+  // Whole powers of numbers of both signs.
+  for (const char* name : {"sPow", "dPow", "sPowx", "dPowx"}) {
+    const Operation& operation = *findOperation(name);
+    Function cubes = functionOf(operation);
+    cubes.from = -10, cubes.second = 3;
+    measure(std::string(name) + ", x^3", operation, cubes, 1024, 1);
   }
   // Arguments that take more to reduce: those that a multiple of pi in some parts is still enough for, and those that
   // need the bits of 2/pi, all or some of them.

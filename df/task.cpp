@@ -85,11 +85,12 @@ DfStatus create(DFTask1D<T>** handle, int64_t nx, const T* x, int64_t xHint, int
   task->nx = nx;
   task->x = x;
   task->xHint = xHint;
+  task->onlyEnds = (xHint & df::uniformBit) != 0;
   if (y != nullptr && setValues(*task, y, ny, yHint) != DfStatusOk) return DfStatusNoMemory;
   task->ny = ny;
   task->yHint = yHint;
   task->head = {intWidthFlag, dataFittingKind, std::is_same_v<T, double>, 1};
-  return (xHint & df::uniformBit) != 0 ? DfStatusOk : df::buildBinTable(*task);
+  return task->onlyEnds ? DfStatusOk : df::buildBinTable(*task);
 }
 
 template <class T>
@@ -100,6 +101,7 @@ DfStatus editPointer(DFTask1D<T>* task, int64_t id, const T* p) {
     case DfIdNodes:
       if (p == nullptr) return DfStatusNullNodes;
       task->x = p;
+      task->onlyEnds = task->xHint == df::uniformBit;
       df::dropBinTable(*task);
       return DfStatusOk;
     case DfIdValues:
@@ -229,7 +231,9 @@ DfStatus editInteger(DFTask1D<T>& task, int64_t id, int64_t value) {
     }
     case DfIdNodeHint: {
       const DfStatus status = set(task.xHint, isOneOf(value, 0, 1, 2, 4), DfStatusBadNodeHint);
-      return status == DfStatusOk && value == 1 ? df::buildBinTable(task) : status;
+      // A caller who turns to uneven nodes may name them after the hint: until then there are none to make a table of.
+      task.onlyEnds |= task.xHint == df::uniformBit;
+      return status == DfStatusOk && value == 1 && !task.onlyEnds ? df::buildBinTable(task) : status;
     }
     case DfIdFunctionCount:
       return value < 1 ? DfStatusBadFunctionCount : resizeFunctions(task, value, task.yHint);

@@ -87,6 +87,7 @@ struct DFTask1D {
   std::int64_t* binTable;  // null: no table fits the nodes, search all of them
   T binScale;
   std::int64_t yRoom, coeffRoom;  // lengths of the arrays of pointers
+  bool onlyEnds;                  // x may hold no more than the two ends, whatever the hint says by now
 
   std::int64_t functions() const { return ny < 1 ? 1 : ny; }
   df::Grid<T> grid() const { return {nx, x, xHint}; }

@@ -2,11 +2,7 @@
 #include "examples/sections.hpp"
 
 int main() {
-  if (!__builtin_cpu_supports("avx512dq") || !__builtin_cpu_supports("avx512bw") ||
-      !__builtin_cpu_supports("avx512vl")) {
-    std::puts("This processor has no AVX-512, and the library is written for it: there is nothing to show here.");
-    return 0;
-  }
+  if (!showsTimes) std::puts("This copy of the library does without AVX-512, so its times would say nothing.\n");
   const Library library("libozt_tup_avx512.so.2");
   showVectorMathematics(library);
   showRandomNumbers(library);

@@ -23,13 +23,13 @@ void showRandomNumbers(const Library& library) {
   for (const auto& generator : generators) {
     Stream* stream;
     if (newStream(&stream, generator.identifier, 1, &seed) != RngStatusOk) continue;
-    const double uniformTime = shortestTime([&] { uniform(0, stream, few, r.data(), 0, 1); });
-    const double gaussianTime = shortestTime([&] { gaussian(GaussianInverse, stream, few, r.data(), 5, 2); });
+    const std::string uniformTime = time([&] { uniform(0, stream, few, r.data(), 0, 1); }, few);
+    const std::string gaussianTime = time([&] { gaussian(GaussianInverse, stream, few, r.data(), 5, 2); }, few);
     gaussian(GaussianInverse, stream, n, r.data(), 5, 2);
     double sum = 0, squares = 0;
     for (const double x : r) sum += x, squares += (x - 5) * (x - 5);
-    std::printf("%-12s%7.2f ns%9.2f ns%9.4f%12.4f\n", generator.name, uniformTime * 1e9 / few, gaussianTime * 1e9 / few,
-                sum / n, std::sqrt(squares / n));
+    std::printf("%-12s%10s%12s%9.4f%12.4f\n", generator.name, uniformTime.c_str(), gaussianTime.c_str(), sum / n,
+                std::sqrt(squares / n));
     deleteStream(&stream);
   }
 

@@ -33,17 +33,27 @@ class Library {
 /// A function of the library, by its declaration.
 #define LOAD(library, function) (library).symbol<decltype(function)>(#function)
 
-/// The shortest of some runs, in seconds.
+#ifdef OZT_STAND_IN
+inline constexpr bool showsTimes = false;
+#else
+inline constexpr bool showsTimes = true;
+#endif
+
+/// The time of a run, or of one of `count` equal steps in it, in the shortest of some runs. It is a dash where the
+/// library does without AVX-512: its times mean nothing there.
 template <class Run>
-double shortestTime(Run run) {
+std::string time(Run run, double count = 1) {
   using Clock = std::chrono::steady_clock;
   double shortest = INFINITY;
-  for (int attempt = 0; attempt < 20; ++attempt) {
+  for (int attempt = 0; attempt < (showsTimes ? 20 : 1); ++attempt) {
     const auto start = Clock::now();
     run();
-    shortest = std::min(shortest, std::chrono::duration<double>(Clock::now() - start).count());
+    shortest = std::min(shortest, std::chrono::duration<double>(Clock::now() - start).count() / count);
   }
-  return shortest;
+  if (!showsTimes) return "-";
+  char text[30];
+  std::snprintf(text, sizeof text, shortest < 1e-4 ? "%.2f ns" : "%.1f ms", shortest * (shortest < 1e-4 ? 1e9 : 1e3));
+  return text;
 }
 
 // The parts of the demo, in their order. Each has a source of its own.

@@ -40,16 +40,17 @@ void showSplines(const Library& library) {
     int status = construct(task, 0, 0, threads);
 
     const std::int32_t valueOnly = 1;
-    const double time = shortestTime([&] {
+    const auto run = [&] {
       if (status == 0)
         status = interpolate(task, 0, 0, places.size(), places.data(), 0, 1, &valueOnly, nullptr, values.data(), 0,
                              nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, threads);
-    });
+    };
+    const std::string timeOfAPlace = time(run, places.size());
     deleteTask(&task);
     if (status != 0) return void(std::printf("The spline failed with status %d.\n", status));
 
     double worst = 0;
     for (std::size_t i = 0; i < places.size(); ++i) worst = std::max(worst, std::fabs(values[i] - std::sin(places[i])));
-    std::printf("%12d%15.0e%12.2f ns\n", points, worst, time * 1e9 / places.size());
+    std::printf("%12d%15.0e%15s\n", points, worst, timeOfAPlace.c_str());
   }
 }

@@ -37,12 +37,12 @@ void showStatistics(const Library& library) {
   const std::uint64_t wanted = SSEstimateMean | SSEstimateCentralMoment2 | SSEstimateCorrelation;
   const ThreadingServices* threads = ozt_serv_threading_services();
   int status = 0;
-  const double time = shortestTime([&] { status = compute(task, wanted, SSMethodOnePass, threads); });
+  const std::string duration = time([&] { status = compute(task, wanted, SSMethodOnePass, threads); });
   LOAD(library, __gakSSDeleteTask)(&task);
   if (status != 0) return void(std::printf("The statistics failed with status %d.\n", status));
 
-  std::printf("\nStatistics of a million people, in %.1f ms on %d threads\n\n", time * 1e3,
-              static_cast<int>(threads->maxThreads()));
+  std::printf("\nStatistics of a million people on %d threads, time: %s\n\n", static_cast<int>(threads->maxThreads()),
+              duration.c_str());
   std::printf("%20s%11s\n", "mean", "variance");
   std::printf("height %13.3f%11.3f\n", mean[0], variance[0]);
   std::printf("weight %13.3f%11.3f\n", mean[1], variance[1]);

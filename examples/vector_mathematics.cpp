@@ -26,11 +26,12 @@ double error(decltype(mpfr_exp) f, double x, double r) {
   return std::ldexp(std::fabs(difference), 53 - exponent);
 }
 
-double nanosecondsAnElement(Kernel* kernel, const std::vector<double>& x, std::vector<double>& r) {
-  constexpr int calls = 100, n = 1000;
-  return 1e9 / calls / n * shortestTime([&] {
-           for (int i = 0; i < calls; ++i) kernel(n, x.data(), r.data());
-         });
+std::string timeOfAnElement(Kernel* kernel, const std::vector<double>& x, std::vector<double>& r) {
+  constexpr int calls = showsTimes ? 100 : 1, n = 1000;
+  const auto run = [&] {
+    for (int i = 0; i < calls; ++i) kernel(n, x.data(), r.data());
+  };
+  return time(run, calls * n);
 }
 
 int replaceByZero(ErrorContext* context) {
@@ -77,7 +78,7 @@ void showVectorMathematics(const Library& library) {
         std::printf("%10.2f ulp", worst);
       else
         std::printf("%10.0e rel", std::ldexp(worst, -53));
-      std::printf("%7.2f ns", nanosecondsAnElement(kernel, x, r));
+      std::printf("%10s", timeOfAnElement(kernel, x, r).c_str());
     }
     std::puts("");
   }

@@ -9,22 +9,32 @@
 /// Moving elements between the caller's arrays and vectors.
 namespace simd {
 
-/// A vector of complex elements: as many as their real type has lanes, real and imaginary parts apart.
-template <class R>
-struct Vec<std::complex<R>> {
-  using Element = std::complex<R>;
-  using Mask = typename Vec<R>::Mask;
-  static constexpr int count = Vec<R>::count;
-  Vec<R> re, im;
-  Vec() = default;
-  Vec(Vec<R> re, Vec<R> im) : re(re), im(im) {}
-  Vec(Element z) : re(z.real()), im(z.imag()) {}
+/// Elements without a first value. An array of complex ones would begin with zeros.
+template <class T, int count>
+union Room {
+  Room() {}
+  alignas(64) T elements[count];
 };
 
 inline Vec<float> load(const float* p) { return _mm512_loadu_ps(p); }
 inline Vec<double> load(const double* p) { return _mm512_loadu_pd(p); }
 inline void store(float* p, Vec<float> x) { _mm512_storeu_ps(p, x.v); }
 inline void store(double* p, Vec<double> x) { _mm512_storeu_pd(p, x.v); }
+
+/// The entry of a table that the low bits of each lane's index name. The table fills one, two or four registers.
+template <class T, int n>
+[[gnu::always_inline]] inline Vec<T> lookup(const T (&table)[n], typename Vec<T>::Bits index) {
+  constexpr int lanes = Vec<T>::count;
+  const auto two = [&](const T* t) __attribute__((always_inline)) { return lookup(load(t), load(t + lanes), index); };
+  if constexpr (n == lanes) {
+    return lookup(load(table), index);
+  } else if constexpr (n == 2 * lanes) {
+    return two(table);
+  } else {
+    static_assert(n == 4 * lanes);
+    return select(meet(index, 2 * lanes), two(table + 2 * lanes), two(table));
+  }
+}
 
 /// The lowest `k` lanes.
 template <class V>
@@ -77,7 +87,28 @@ Vec<R> zip(Vec<R> a, Vec<R> b, int first) {
                                         : _mm512_add_epi64(low, _mm512_set1_epi64(first)));
 }
 
-// Complex elements lie interleaved in memory and apart in a vector.
+/// A vector of complex elements, as many as their real type has lanes. They lie in two registers as in memory, and
+/// their parts are put side by side where a function asks for them: sums don't.
+template <class R>
+struct Vec<std::complex<R>> {
+  using Element = std::complex<R>;
+  using Mask = typename Vec<R>::Mask;
+  static constexpr int count = Vec<R>::count;
+  Vec<R> first, second;
+
+  Vec() = default;
+  Vec(Vec<R> re, Vec<R> im) : first(zip(re, im, 0)), second(zip(re, im, count / 2)) {}
+  Vec(Element z) : Vec(Vec<R>(z.real()), Vec<R>(z.imag())) {}
+  Vec<R> re() const { return detail::everySecond(first, second, 0); }
+  Vec<R> im() const { return detail::everySecond(first, second, 1); }
+
+  friend Vec select(Mask m, Vec yes, Vec no) { return {select(m, yes.re(), no.re()), select(m, yes.im(), no.im())}; }
+  friend Vec compress(Mask m, Vec a) { return {compress(m, a.re()), compress(m, a.im())}; }
+  friend Vec expand(Mask m, Vec packed, Vec others) {
+    return {expand(m, packed.re(), others.re()), expand(m, packed.im(), others.im())};
+  }
+};
+
 template <class R>
 const R* parts(const std::complex<R>* z) {
   return reinterpret_cast<const R*>(z);
@@ -89,13 +120,15 @@ R* parts(std::complex<R>* z) {
 
 template <class R>
 Vec<std::complex<R>> load(const std::complex<R>* p) {
-  const Vec<R> a = load(parts(p)), b = load(parts(p) + Vec<R>::count);
-  return {detail::everySecond(a, b, 0), detail::everySecond(a, b, 1)};
+  Vec<std::complex<R>> z;
+  z.first = load(parts(p));
+  z.second = load(parts(p) + Vec<R>::count);
+  return z;
 }
 template <class R>
 void store(std::complex<R>* p, Vec<std::complex<R>> z) {
-  store(parts(p), zip(z.re, z.im, 0));
-  store(parts(p) + Vec<R>::count, zip(z.re, z.im, Vec<R>::count / 2));
+  store(parts(p), z.first);
+  store(parts(p) + Vec<R>::count, z.second);
 }
 template <class R>
 Vec<std::complex<R>> load(const std::complex<R>* p, int k) {
@@ -106,8 +139,8 @@ Vec<std::complex<R>> load(const std::complex<R>* p, int k) {
 template <class R>
 void store(std::complex<R>* p, int k, Vec<std::complex<R>> z) {
   constexpr int lanes = Vec<R>::count;
-  store(parts(p), std::min(2 * k, lanes), zip(z.re, z.im, 0));
-  store(parts(p) + lanes, std::max(2 * k - lanes, 0), zip(z.re, z.im, lanes / 2));
+  store(parts(p), std::min(2 * k, lanes), z.first);
+  store(parts(p) + lanes, std::max(2 * k - lanes, 0), z.second);
 }
 
 namespace detail {

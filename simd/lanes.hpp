@@ -57,6 +57,8 @@ struct Vec;
     friend M operator==(Vec a, Vec b) { return _mm512_cmpeq_epu##W##_mask(a.v, b.v); }                             \
     friend M operator>=(Vec a, Vec b) { return _mm512_cmpge_epu##W##_mask(a.v, b.v); }                             \
     friend M operator<(Vec a, Vec b) { return _mm512_cmplt_epu##W##_mask(a.v, b.v); }                              \
+    /** The lanes in which a and b have a bit in common. */                                                        \
+    friend M meet(Vec a, Vec b) { return _mm512_test_epi##W##_mask(a.v, b.v); }                                    \
     friend Vec min(Vec a, Vec b) { return _mm512_min_epu##W(a.v, b.v); }                                           \
     friend Vec max(Vec a, Vec b) { return _mm512_max_epu##W(a.v, b.v); }                                           \
     friend Vec select(M m, Vec yes, Vec no) { return _mm512_mask_blend_epi##W(m, no.v, yes.v); }                   \
@@ -153,6 +155,15 @@ LANES_INTEGER(std::uint64_t, 64, __mmask8)
     friend M notLess(Vec a, Vec b) {                                                                              \
       if constexpr (C == Compare::Signalling) return _mm512_cmp_##P##_mask(a.v, b.v, _CMP_NLT_US);                \
       return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_NLT_UQ, _MM_FROUND_NO_EXC);                               \
+    }                                                                                                             \
+    /** The lanes where a or b is a NaN. */                                                                       \
+    friend M unordered(Vec a, Vec b) {                                                                            \
+      return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_UNORD_Q, _MM_FROUND_NO_EXC);                              \
+    }                                                                                                             \
+    template <Compare C>                                                                                          \
+    friend M notLessEqual(Vec a, Vec b) {                                                                         \
+      if constexpr (C == Compare::Signalling) return _mm512_cmp_##P##_mask(a.v, b.v, _CMP_NLE_US);                \
+      return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_NLE_UQ, _MM_FROUND_NO_EXC);                               \
     }                                                                                                             \
     friend M equal(Vec a, Vec b) { return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_EQ_OQ, _MM_FROUND_NO_EXC); } \
     /** The lanes that are any of some kinds, such as Zero | Infinity. */                                         \

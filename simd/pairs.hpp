@@ -11,6 +11,22 @@ struct Pair {
   V high, low;
 };
 
+/// In the place of a low part that a number doesn't have. It costs nothing.
+struct Nothing {
+  template <class V>
+  friend V operator+(V a, Nothing) {
+    return a;
+  }
+  template <class V>
+  friend Nothing operator*(V, Nothing) {
+    return {};
+  }
+  template <class V>
+  friend Nothing scale(Nothing, V) {
+    return {};
+  }
+};
+
 /// a·b + c and a·b − c with one rounding, as vectors have them.
 inline double fma(double a, double b, double c) { return __builtin_fma(a, b, c); }
 inline double fms(double a, double b, double c) { return __builtin_fma(a, b, -c); }
@@ -34,5 +50,13 @@ template <class V>
 [[gnu::always_inline]] inline Pair<V> twoProduct(V a, V b) {
   const V product = a * b;
   return {product, fms(a, b, product)};
+}
+/// a·b + c·d as a pair that is right to some 100 bits, however much of it cancels.
+template <class V>
+[[gnu::always_inline]] inline Pair<V> sumOfProducts(V a, V b, V c, V d) {
+  const auto first = twoProduct(a, b), second = twoProduct(c, d);
+  const auto sum = twoSum(first.high, second.high), errors = twoSum(first.low, second.low);
+  const auto total = fastTwoSum(sum.high, errors.high);
+  return {total.high, total.low + (sum.low + errors.low)};
 }
 }  // namespace simd

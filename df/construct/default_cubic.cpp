@@ -68,8 +68,8 @@ struct DefaultCubicSpline {
       df::inVectors<T>(count, [&](int64_t i, int k) {
         const Vec left = df::loadCells(values + i, k), rise = df::loadCells(values + i + 1, k) - left;
         const Vec slope = rise * simd::load(inverse + i);
-        df::storePieces(to + 4 * i, k, left, fma(simd::load(width + i), simd::load(bend + i), slope), simd::load(c2 + i),
-                        simd::load(c3 + i));
+        df::storePieces(to + 4 * i, k, left, fma(simd::load(width + i), simd::load(bend + i), slope),
+                        simd::load(c2 + i), simd::load(c3 + i));
       });
     });
   }

@@ -34,7 +34,7 @@ struct LinearSpline {
     const int64_t groups = (y.functions + taskFunctions - 1) / taskFunctions, tasks = groups * blocks;
     const int64_t threads = tasks > 4 ? std::min(threading->maxThreads(), tasks) : 1;
     core::runTasks(threading, tasks, threads,
-                 [&](int64_t task, int64_t) { build(task / groups * taskCells, task % groups * taskFunctions); });
+                   [&](int64_t task, int64_t) { build(task / groups * taskCells, task % groups * taskFunctions); });
   }
 
   void buildShort() const {

@@ -1,35 +1,12 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 
 #include "df/task.hpp"
-#include "platform/core.hpp"
+#include "platform/core_routine.hpp"
 #include "platform/export.hpp"
 
 namespace df {
-
-/// A routine of the core library, found by name at its first call. Threads that come first together find the same one.
-template <class... Arguments>
-class CoreRoutine {
- public:
-  constexpr explicit CoreRoutine(const char* name) : name_(name) {}
-
-  /// False when there is no such routine; nothing has happened then.
-  bool operator()(Arguments... arguments) {
-    auto* routine = routine_.load(std::memory_order_relaxed);
-    if (routine == nullptr) {
-      routine = reinterpret_cast<void (*)(Arguments...)>(ozt_serv_load_thread_fun(name_));
-      routine_.store(routine, std::memory_order_relaxed);
-    }
-    if (routine != nullptr) routine(arguments...);
-    return routine != nullptr;
-  }
-
- private:
-  const char* name_;
-  std::atomic<void (*)(Arguments...)> routine_{nullptr};
-};
 
 /// The core library's solver for tridiagonal systems that need no pivoting. Its last argument is its status, but for
 /// the length of the transposition text at the end of `solve`.

@@ -6,6 +6,7 @@
 #include "df/exports.hpp"
 #include "df/grid.hpp"
 #include "df/interpolate/request.hpp"
+#include "simd/reals.hpp"
 #include "simd/rows.hpp"
 
 /// What the evaluators of all spline kinds share: their arguments, and vectors of points, cells and coefficients.
@@ -54,19 +55,7 @@ struct Evaluation {
   }
 };
 
-/// Real numbers that are rounded as the caller's control register says. Those of simd::Vec are rounded to nearest.
-template <class T>
-struct Reals : simd::Vec<T> {
-  using Base = simd::Vec<T>;
-  using Base::Base;
-  Reals(Base x) : Base(x) {}
-  friend Reals operator+(Reals a, Reals b) { return a.v + b.v; }
-  friend Reals operator-(Reals a, Reals b) { return a.v - b.v; }
-  friend Reals operator*(Reals a, Reals b) { return a.v * b.v; }
-  friend Reals fma(Reals a, Reals b, Reals c) {
-    return fma<_MM_FROUND_CUR_DIRECTION>(static_cast<Base>(a), static_cast<Base>(b), static_cast<Base>(c));
-  }
-};
+using simd::Reals;
 
 /// The cells, pieces or nodes of a vector of points.
 template <class T>
@@ -126,7 +115,8 @@ class Indices {
     if constexpr (parts == 1)
       return _mm512_cvt_roundepi64_pd(v_[0], simd::nearestEven);
     else
-      return join(_mm512_cvt_roundepi64_ps(v_[0], simd::nearestEven), _mm512_cvt_roundepi64_ps(v_[1], simd::nearestEven));
+      return join(_mm512_cvt_roundepi64_ps(v_[0], simd::nearestEven),
+                  _mm512_cvt_roundepi64_ps(v_[1], simd::nearestEven));
   }
 
   /// The elements of an array. Neighbouring points often share one.

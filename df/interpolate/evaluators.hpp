@@ -237,7 +237,7 @@ template <class Kind, class V, Request request, class T>
       simd::store(results + k, n, Kind::derivative(0, d, c));
     } else if constexpr (request == Request::ValueAndSlope) {
       simd::store(reinterpret_cast<std::complex<T>*>(results) + k, n,
-                {Kind::derivative(0, d, c), Kind::derivative(1, d, c)});
+                  {Kind::derivative(0, d, c), Kind::derivative(1, d, c)});
     } else {
       V x[4];
       std::int64_t written = 0, ready = 0;

@@ -7,10 +7,10 @@
 #include "df/exports.hpp"
 #include "df/interpolate/one_point.hpp"
 #include "df/interpolate/request.hpp"
-#include "platform/tasks.hpp"
 #include "df/search/method.hpp"
 #include "df/spline_kind.hpp"
 #include "platform/memory.hpp"
+#include "platform/tasks.hpp"
 
 namespace {
 
@@ -111,12 +111,8 @@ class Worker {
 
   int block(int64_t first, int64_t count) {
     const auto& [points, layout, orders] = std::tie(request_.points, request_.layout, request_.orders);
-    const T* t = points.x + first;
     T made[longBlock];
-    if (points.uniform) {
-      for (int64_t i = 0; i < count; ++i) made[i] = points[first + i];
-      t = made;
-    }
+    const T* const t = df::pointsFrom(points, first, count, made);
     T* const results = layout.asEvaluated ? request_.call.results + first * orders.wanted : staging_;
     const int64_t rows = layout.asEvaluated ? points.nx : count;
     for (int64_t j = 0; j < request_.functions && request_.zeros; ++j)

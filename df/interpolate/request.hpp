@@ -3,19 +3,10 @@
 #include <cstdint>
 
 #include "df/exports.hpp"
+#include "df/points.hpp"
 
 /// What a call of the interpolation entry wants, and where.
 namespace df {
-
-/// A caller's array of integers, of 64 or 32 bits.
-struct Integers {
-  const void* first;
-  bool wide;
-
-  std::int64_t operator[](std::int64_t i) const {
-    return wide ? static_cast<const std::int64_t*>(first)[i] : static_cast<const std::int32_t*>(first)[i];
-  }
-};
 
 /// The derivatives that are wanted: the value alone when the caller names none.
 struct Orders {
@@ -68,13 +59,6 @@ struct Layout {
     return DfStatusOk;
   }
 };
-
-enum Region { Left, Inside, Right };
-
-template <class T>
-Region regionOf(const Grid<T>& nodes, T t) {
-  return t < nodes.first() ? Left : t > nodes.last() ? Right : Inside;
-}
 
 /// A call-back that takes the place of the task's functions in a region.
 template <class T>

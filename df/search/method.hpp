@@ -3,12 +3,9 @@
 #include <cstdint>
 
 #include "df/exports.hpp"
+#include "df/points.hpp"
 
 namespace df {
-
-/// Point hints.
-inline constexpr std::int64_t evenPoints = 4;       // only the two ends of evenly spaced points are given
-inline constexpr std::int64_t sortedPoints = 0x40;  // the points ascend
 
 /// How a call's cells are found. The search hint is looked at only when nothing else decides: element 1 is 1 when most
 /// points lie in the cell that element 4 names, else 0.

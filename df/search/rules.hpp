@@ -59,6 +59,9 @@ class Nodes {
     return start + count;
   }
 
+  /// The cell of t, looked for from a guess on.
+  std::int64_t cell(T t, std::int64_t guess) const { return t == last ? nx - 1 : notAbove(t, guess); }
+
   const T* const x;
   const std::int64_t nx;
   const T last;
@@ -117,7 +120,7 @@ class QuasiUniformSearch {
     for (std::int64_t i = 0; i < count; ++i) {
       const T t = points[i];
       const std::int64_t guess = toIndex((t - nodes_.x[0]) * scale_, nodes_.nx) + 1;
-      cells[i] = static_cast<Cell>(nodes_.notAbove(t, guess) - (t == nodes_.last));
+      cells[i] = static_cast<Cell>(nodes_.cell(t, guess));
     }
   }
 
@@ -169,8 +172,7 @@ class PeakSearch {
   void operator()(const T* points, std::int64_t count, Cell* cells) const {
     for (std::int64_t i = 0; i < count; ++i) {
       const T t = points[i];
-      const std::int64_t cell = nodes_.notAbove(t, peak_) - (t == nodes_.last);
-      cells[i] = static_cast<Cell>(t != t ? peak_ : cell);
+      cells[i] = static_cast<Cell>(t != t ? peak_ : nodes_.cell(t, peak_));
     }
   }
 

@@ -1,9 +1,9 @@
 // The search entry: chooses the method, makes evenly spaced points, and shares many points out among threads.
 #include "df/exports.hpp"
-#include "platform/tasks.hpp"
 #include "df/search/method.hpp"
 #include "df/search/rules.hpp"
 #include "platform/memory.hpp"
+#include "platform/tasks.hpp"
 
 namespace {
 

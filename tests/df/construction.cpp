@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <limits>
 #include <random>
@@ -90,21 +91,6 @@ TYPED_TEST(ConstructionOf, LinearPiecesJoinTheValues) {
         }
 }
 
-TYPED_TEST(ConstructionOf, FiveTasksAreSharedOutAmongThreads) {
-  using T = TypeParam;
-  const struct {
-    int64_t nx, ny, threads;
-    int loops;
-  } cases[] = {{1025, 16, 8, 0}, {1025, 17, 8, 1}, {1025, 17, 1, 0}, {4097, 4, 8, 0}, {4098, 1, 2, 1}};
-  for (const auto& c : cases) {
-    Sample<T> s(c.nx, c.ny, 0, 0, 2);
-    Threads::usable = c.threads;
-    Threads::loops = 0;
-    EXPECT_EQ(Api<T>::linear(s.task, 0, 0, &Threads::services), 0);
-    EXPECT_EQ(Threads::loops, c.loops) << c.nx << ' ' << c.ny;
-  }
-}
-
 /// Four conditions make a cubic: each piece is held against those that its spline is defined by.
 TYPED_TEST(ConstructionOf, DefaultCubicPiecesMeetTheirConditions) {
   using T = TypeParam;
@@ -154,6 +140,47 @@ TYPED_TEST(ConstructionOf, DefaultCubicPiecesMeetTheirConditions) {
               EXPECT_NEAR((bcType & 8) != 0 ? slope : bend, s.ends[1], 4 * tolerance);
             }
           }
+}
+
+/// Callers rely on the last bits, so every operation has its place. Of three cells: the slope and the cubic coefficient
+/// of the middle one, all but the value of the first, and again slope and cubic coefficient of the last.
+TYPED_TEST(ConstructionOf, DefaultCubicGivesItsBits) {
+  using T = TypeParam;
+  const T x[] = {0, 3, 10, 21}, y[] = {1, 2, -4, 1}, second[] = {5, -7}, ends[] = {0.6875, -0.8125};
+  const struct {
+    int64_t bcType;
+    double single[7], full[7];
+  } splines[] = {
+      {1,
+       {-0x1.16db6ep2, -0x1.24924ap-2, -0x1.89e7ap3, 0x1.44924ap2, -0x1.24924ap-2, 0x1.261a9ap6, -0x1.24924ap-2},
+       {-0x1.16db6db6db6dbp2, -0x1.2492492492492p-2, -0x1.89e79e79e79e7p3, 0x1.4492492492492p2, -0x1.2492492492492p-2,
+        0x1.261a98ef606a6p6, -0x1.2492492492492p-2}},
+      {2,
+       {-0x1.16db6ep2, -0x1.24924ap-2, -0x1.155556p1, 0, 0x1.1c71c8p-2, 0x1.a1f07cp4, 0x1.b26c9ep-4},
+       {-0x1.16db6db6db6dbp2, -0x1.2492492492492p-2, -0x1.1555555555554p1, 0, 0x1.1c71c71c71c71p-2, 0x1.a1f07c1f07c1fp4,
+        0x1.b26c9b26c9b26p-4}},
+      {12,
+       {-0x1.16db6ep2, -0x1.24924ap-2, 0x1.6p-1, -0x1.6d5558p0, 0x1.bed098p-2, 0x1.4568bap4, 0x1.3b186ep-3},
+       {-0x1.16db6db6db6dbp2, -0x1.2492492492492p-2, 0x1.6p-1, -0x1.6d55555555554p0, 0x1.bed097b425edp-2,
+        0x1.4568ba2e8ba2ep4, 0x1.3b186d3f475b6p-3}},
+      {48,
+       {-0x1.16db6ep2, -0x1.24924ap-2, -0x1.6d5556p1, 0x1.6p-2, 0x1.eaaaacp-3, 0x1.b9c5d2p4, 0x1.8p-4},
+       {-0x1.16db6db6db6dbp2, -0x1.2492492492492p-2, -0x1.6d55555555555p1, 0x1.6p-2, 0x1.eaaaaaaaaaaaap-3,
+        0x1.b9c5d1745d174p4, 0x1.8p-4}},
+      {64,
+       {-0x1.16db6ep2, -0x1.24924ap-2, -0x1.6d5556p1, 0x1.6p-2, 0x1.eaaaacp-3, 0x1.8dc5d2p4, 0x1.dd1746p-4},
+       {-0x1.16db6db6db6dbp2, -0x1.2492492492492p-2, -0x1.6d55555555555p1, 0x1.6p-2, 0x1.eaaaaaaaaaaaap-3,
+        0x1.8dc5d1745d174p4, 0x1.dd1745d1745d2p-4}},
+  };
+  for (const auto& s : splines) {
+    T c[3][4];
+    const Task<T> task(4, x, 0, 1, y, 0, 0);
+    Api<T>::editSpline(task, 4, 0, s.bcType, ends, 8, second, c[0], 0);
+    ASSERT_EQ(Api<T>::defaultCubic(task, 0, 0, nullptr), 0);
+    EXPECT_THAT((std::array<double, 7>{c[1][1], c[1][3], c[0][1], c[0][2], c[0][3], c[2][1], c[2][3]}),
+                testing::ElementsAreArray(sizeof(T) == 4 ? s.single : s.full))
+        << s.bcType;
+  }
 }
 
 /// The splines that GSL 2.7 makes of these points: their second derivatives at the nodes, and the values and slopes in

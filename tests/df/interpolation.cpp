@@ -57,16 +57,24 @@ class Functions {
  public:
   static constexpr int64_t count = 2;
 
-  Functions(int64_t order, int64_t type, bool even, bool wide)
-      : order(order), type(type), x(even ? std::vector<T>{0, 1, 2, 3, 4} : std::vector<T>{0, 1, 3, 4, 6}) {
-    for (int64_t j = 0; j < count; ++j)
-      for (int64_t i = 0; i < nx(); ++i) {
-        values_.push_back(value(j, i));
-        for (int64_t k = 0; k < order && i < pieces(); ++k) coefficients_.push_back(coefficient(j, i, k));
-      }
+  /// The nodes are 0, 1, 2, 3, 4 or, uneven, 0, 1, 3, 4, 6, and so on.
+  Functions(int64_t order, int64_t type, bool even, bool wide, int64_t nx = 5, bool columns = false,
+            bool ownKnots = false)
+      : order(order), type(type) {
+    for (int64_t i = 0; i < nx; ++i) x.push_back(even ? i : i + i / 2);
+    for (int64_t i = 0; i < count * nx; ++i)
+      values_.push_back(columns ? value(i % count, i / count) : value(i / nx, i % nx));
+    for (int64_t i = 0; i < count * pieces(); ++i)
+      for (int64_t k = 0; k < order; ++k) coefficients_.push_back(coefficient(i / pieces(), i % pieces(), k));
+    for (int64_t k = 0; k <= nx; ++k)
+      knots_.push_back(k == 0 || k == nx ? x[k / nx * (nx - 1)]
+                       : ownKnots        ? x[k - 1] + T{0.25}
+                                         : (x[k - 1] + x[k]) / 2);
     ends_ = {x.front(), x.back()};
-    task.emplace(nx(), even ? ends_.data() : x.data(), even ? 4 : 0, count, values_.data(), 0, wide ? 1 : 0);
-    Api<T>::editSpline(*task, order, type, 0, nullptr, 0, nullptr, order > 0 ? coefficients_.data() : nullptr, 0);
+    task.emplace(nx, even ? ends_.data() : x.data(), even ? 4 : 0, count, values_.data(), columns ? 0x20 : 0,
+                 wide ? 1 : 0);
+    Api<T>::editSpline(*task, order, type, 0, nullptr, ownKnots ? 8 : 0, ownKnots ? knots_.data() : nullptr,
+                       order > 0 ? coefficients_.data() : nullptr, 0);
   }
 
   bool isLookUp() const { return order == 0 && type == 6; }
@@ -77,7 +85,7 @@ class Functions {
   int64_t pieceOf(T t) const {
     const int64_t cell = cellOf(t), left = std::clamp<int64_t>(cell - 1, 0, nx() - 2);
     if (isLookUp()) return cell;
-    if (order == 3 && type == 1) return left + ((x[left] + x[left + 1]) / 2 <= t);
+    if (order == 3 && type == 1) return left + (knots_[left + 1] <= t);
     return order == 0 && (t > x.back() || (t == x.back() && type == 7)) ? nx() - 1 : left;
   }
 
@@ -101,7 +109,7 @@ class Functions {
   int64_t nx() const { return x.size(); }
 
   const int64_t order, type;
-  const std::vector<T> x;
+  std::vector<T> x;
   std::optional<Task<T>> task;
 
  private:
@@ -109,7 +117,7 @@ class Functions {
   static T coefficient(int64_t j, int64_t piece, int64_t k) { return (j + 1) * (piece % 3 + 1) - k; }
   int64_t pieces() const { return type == 1 && order == 3 ? nx() : nx() - 1; }
 
-  std::vector<T> values_, coefficients_, ends_;
+  std::vector<T> values_, coefficients_, knots_, ends_;
 };
 
 template <class T>
@@ -148,7 +156,8 @@ TYPED_TEST(Interpolation, EveryWayGivesTheSameResults) {
   for (const auto& [order, type] :
        std::vector<std::array<int64_t, 2>>{{2, 9}, {3, 0}, {3, 1}, {4, 0}, {4, 9}, {5, 3}, {0, 6}, {0, 7}, {0, 8}})
     for (int round = 0; round < 300; ++round) {
-      const Functions<T> functions(order, type, choose(false, true), choose(false, true));
+      const Functions<T> functions(order, type, choose(false, true), choose(false, true), choose(5, 40),
+                                   choose(false, true), choose(false, true));
       const int64_t quarters = 4 * functions.x.back();
       Call<T> call{.points = std::vector<T>(choose(2, 64, 65, 130, 1025, 1400))};
       for (T& t : call.points)
@@ -190,6 +199,28 @@ TYPED_TEST(Interpolation, EveryWayGivesTheSameResults) {
             ++d;
           }
     }
+}
+
+TYPED_TEST(Interpolation, ThreadsChangeNoBit) {
+  using T = TypeParam;
+  std::mt19937 random;
+  std::uniform_real_distribution<T> real(0, 9);
+  const std::vector<T> x = {0, 1, 3, 4, 9};
+  std::vector<T> coefficients(16);
+  for (T& c : coefficients) c = real(random);
+  const Task<T> task(5, x.data(), 0, 1, x.data(), 0, 0);
+  Api<T>::editSpline(task, 4, 0, 0, nullptr, 0, nullptr, coefficients.data(), 0);
+  for (const int64_t count : {1100, 1600, 5003, 20'000}) {
+    Call<T> call{.points = std::vector<T>(count), .orders = {1, 1}};
+    for (T& t : call.points) t = real(random);
+    Threads::usable = 1;
+    EXPECT_EQ(call.run(task), 0);
+    const std::vector<T> alone = call.results;
+    for (Threads::usable = 2; Threads::usable < 12; ++Threads::usable) {
+      EXPECT_EQ(call.run(task), 0);
+      ASSERT_EQ(call.results, alone) << count << " points on " << Threads::usable << " threads";
+    }
+  }
 }
 
 TYPED_TEST(Interpolation, RefusesWhatItCannotDo) {

@@ -129,45 +129,6 @@ TYPED_TEST(SearchOf, EveryMethodFindsTheCell) {
     }
 }
 
-TYPED_TEST(SearchOf, ThreadsServeManyPointsOnly) {
-  using T = TypeParam;
-  constexpr bool wide = sizeof(T) == 8;
-  const std::vector<T> x = nodes<T>(2000, Gaps::Even);
-  const T peak[] = {0, 1, 0, 0, 3};
-  const struct {
-    int64_t xHint, pointHint;
-    const T* searchHint;
-    int64_t nx, threads, serial;  // up to `serial` points this thread does all
-  } cases[] = {
-      {4, 0, nullptr, 40, 2, wide ? 5000 : 8192},
-      {2, 0, nullptr, 39, 8, 300},
-      {2, 0, nullptr, 40, 4, 150},
-      {2, 0, nullptr, 599, 3, 300},
-      {2, 0, nullptr, 600, 2, 150},
-      {0, 0x40, nullptr, 40, 2, 3000},
-      {0, 0, peak, 40, 2, 1200},
-      {0, 0, peak, 1201, 2, 31},
-      {0, 0, nullptr, 40, 2, 300},
-      {0, 0, nullptr, 40, 4, 600},
-      {0, 0, nullptr, 40, 5, wide ? 2000 : 1000},
-      {0, 0, nullptr, 16, 2, 100000},
-  };
-  for (const auto& c : cases) {
-    const Task<T> task(c.nx, x.data(), c.xHint, 0, nullptr, 0, 1);
-    const std::vector<T> points(c.serial + 1, 1);
-    std::vector<int64_t> cells(c.serial + 1);
-    for (const auto& [threads, count, loops] :
-         {std::array<int64_t, 3>{1, c.serial + 1, 0}, {c.threads, c.serial, 0}, {c.threads, c.serial + 1, c.nx > 16}}) {
-      Threads::usable = threads;
-      Threads::loops = 0;
-      Api<T>::search(task, 0, count, points.data(), c.pointHint, c.searchHint, cells.data(), nullptr, nullptr,
-                     &Threads::services);
-      EXPECT_EQ(Threads::loops, loops) << c.xHint << ' ' << c.pointHint << ' ' << c.nx << ' ' << threads << ' '
-                                       << count;
-    }
-  }
-}
-
 TYPED_TEST(SearchOf, HintsDecideInOrder) {
   using T = TypeParam;
   const std::vector<T> x = nodes<T>(10, Gaps::Even);

@@ -31,10 +31,8 @@ class Task {
 /// Thread services with real threads, as many as a test asks for.
 struct Threads {
   static inline std::int64_t usable = 1;
-  static inline int loops = 0;  // parallel loops so far
 
   static void parallelFor(std::int64_t count, std::int64_t threads, void* context, ThreadCallback callback) {
-    ++loops;
     std::atomic<std::int64_t> next = 0;
     std::vector<std::jthread> team;
     for (std::int64_t thread = 0; thread < threads; ++thread)

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "tests/df/support.hpp"
+#include "tests/support/guarded_array.hpp"
 
 using std::int64_t;
 using testing::ElementsAre;
@@ -232,7 +233,24 @@ TEST(BinTable, GoesWithTheNodesItWasBuiltFor) {
   EXPECT_EQ(ozt_df_kernel_dEditPtr(task, 1, x5 + 1), 0);
   EXPECT_EQ(task->binTable, nullptr);
 
-  // Nodes that aren't ascending or not numbers must not lead outside the table (the allocator checks).
+  // An even partition becomes an uneven one whose nodes come last.
+  const std::vector<double> nodes = randomNodes<double>(1000, 1);
+  for (const bool even : {true, false}) {
+    GuardedArray<double> ends(2);
+    Task<double> turned(1000, even ? ends.data() : nodes.data(), even ? 4 : 2, 0, nullptr, 0, 0);
+    if (!even) {
+      EXPECT_EQ(ozt_df_kernel_dEditPtr(turned, 1, ends.data()), 0);
+      EXPECT_EQ(turned.set(15, 4), 0);
+    }
+    EXPECT_EQ(turned.set(15, 1), 0);
+    EXPECT_EQ(turned->binTable, nullptr);
+    EXPECT_EQ(ozt_df_kernel_dEditPtr(turned, 1, nodes.data()), 0);
+    EXPECT_EQ(turned.set(15, 1), 0);
+    EXPECT_EQ(turned->binCount, 62);
+  }
+}
+
+TEST(BinTable, OddNodesLeadNowhereElse) {
   const double nan = std::numeric_limits<double>::quiet_NaN(), inf = std::numeric_limits<double>::infinity();
   for (const std::vector<double>& x : std::vector<std::vector<double>>{
            {0, 1e300, -1e300, 1}, {nan, 1, 2, 3}, {0, 1, 2, nan}, {0, 0, 0, 0}, {-inf, 0, inf, inf}, {3, 2, 1, 0}}) {
@@ -241,5 +259,13 @@ TEST(BinTable, GoesWithTheNodesItWasBuiltFor) {
       EXPECT_GE(odd->binTable[i], 0);
       EXPECT_LE(odd->binTable[i], 3);
     }
+    const double peak[] = {0, 1, 0, 0, 2};
+    for (const std::int64_t xHint : {0, 2})
+      for (const double* const hint : {static_cast<const double*>(nullptr), peak}) {
+        odd->xHint = xHint;
+        std::int32_t cells[4];
+        EXPECT_EQ(Api<double>::search(odd, 0, 4, x.data(), 0, hint, cells, nullptr, nullptr, &Threads::services), 0);
+        EXPECT_THAT(cells, testing::Each(testing::AllOf(testing::Ge(0), testing::Le(4))));
+      }
   }
 }

@@ -1,12 +1,18 @@
 // What holds for every distribution: its results have its shape, and its caller's thread is left as it was.
 #include "vs/rng/distributions.hpp"
 
+#include <gsl/gsl_cdf.h>
 #include <gtest/gtest.h>
 #include <immintrin.h>
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <functional>
+#include <map>
+#include <numeric>
+#include <optional>
+#include <random>
 
 #include "tests/rng/support/streams.hpp"
 #include "vm/frame/mode.hpp"
@@ -26,37 +32,184 @@ Draw draw(int (*f)(int, Stream*, int, T*, Parameters...), int method, std::type_
   };
 }
 
-struct Distribution {
-  const char* name;
-  Draw draw;
-  double (*function)(double x);  // the probability of a result up to x
+struct Moments {
   double mean, variance;
-  bool isGuarded = true;  // raises no floating-point flag
+};
+
+struct Shape {
+  std::function<double(double x)> function;  // the probability of a result up to x or, for integers, of x
+  std::optional<Moments> moments;
+  double error = 0;  // that a method makes in the probabilities of integers, as a fraction of them
+};
+
+enum Trait {
+  Real = 0,
+  Integer = 1,
+  RaisesFlags = 2,  // as it has no guard
+};
+
+struct Distribution {
+  std::string name;
+  Draw draw;
+  Shape shape;
+  int traits;
 };
 
 void PrintTo(const Distribution& distribution, std::ostream* out) { *out << distribution.name; }
 
-double normal(double x) { return std::erfc((3 - x) / 2 * M_SQRT1_2) / 2; }  // mean 3, deviation 2
-double exponential(double x) { return 1 - std::exp((3 - x) / 2); }
-
-const Distribution distributions[] = {
-    {"UniformSingle", draw(_gaksRngUniform, 0, -1, 3), [](double x) { return (x + 1) / 4; }, 1, 16 / 12., false},
-    {"UniformDouble", draw(_gakdRngUniform, 0, -1, 3), [](double x) { return (x + 1) / 4; }, 1, 16 / 12., false},
-    {"UniformInteger", draw(_gakiRngUniform, 0, -2, 4), [](double x) { return (x + 3) / 6; }, 0.5, 35 / 12., false},
-    {"GaussianBoxMullerSingle", draw(_gaksRngGaussian, GaussianBoxMuller, 3, 2), normal, 3, 4},
-    {"GaussianBoxMullerDouble", draw(_gakdRngGaussian, GaussianBoxMuller, 3, 2), normal, 3, 4},
-    {"GaussianBoxMuller2Single", draw(_gaksRngGaussian, GaussianBoxMuller2, 3, 2), normal, 3, 4},
-    {"GaussianBoxMuller2Double", draw(_gakdRngGaussian, GaussianBoxMuller2, 3, 2), normal, 3, 4},
-    {"GaussianInverseSingle", draw(_gaksRngGaussian, GaussianInverse, 3, 2), normal, 3, 4},
-    {"GaussianInverseDouble", draw(_gakdRngGaussian, GaussianInverse, 3, 2), normal, 3, 4},
-    {"ExponentialSingle", draw(_gaksRngExponential, 0, 3, 2), exponential, 5, 4},
-    {"ExponentialDouble", draw(_gakdRngExponential, 0, 3, 2), exponential, 5, 4},
+struct Table : std::vector<Distribution> {
+  /// A distribution of reals in both precisions.
+  template <class... Singles, class... Doubles>
+  void add(const std::string& name, const Shape& shape, int traits,
+           int (*singles)(int, Stream*, int, float*, Singles...),
+           int (*doubles)(int, Stream*, int, double*, Doubles...), int method,
+           std::type_identity_t<Doubles>... parameters) {
+    push_back({name + "Single", draw(singles, method, static_cast<Singles>(parameters)...), shape, traits});
+    push_back({name + "Double", draw(doubles, method, parameters...), shape, traits});
+  }
+  template <class... Parameters>
+  void add(const std::string& name, const Shape& shape, int traits,
+           int (*integers)(int, Stream*, int, std::int32_t*, Parameters...), int method,
+           std::type_identity_t<Parameters>... parameters) {
+    push_back({name, draw(integers, method, parameters...), shape, traits});
+  }
 };
+
+/// The shape of 3 + 2x, x having this one.
+Shape moved(const std::function<double(double)>& function, std::optional<Moments> x = {}) {
+  if (x) x = {3 + 2 * x->mean, 4 * x->variance};
+  return {[=](double y) { return function((y - 3) / 2); }, x};
+}
+
+Table distributions() {
+  Table all;
+  const auto uniform = [](double x) { return x; };
+  all.add("Uniform", moved(uniform, {{1 / 2., 1 / 12.}}), RaisesFlags, _gaksRngUniform, _gakdRngUniform, 0, 3, 5);
+  const auto faces = [](double) { return 1 / 6.; };
+  all.add("UniformInteger", {faces, {{0.5, 35 / 12.}}}, Integer | RaisesFlags, _gakiRngUniform, 0, -2, 4);
+
+  const Shape normal = moved(gsl_cdf_ugaussian_P, {{0, 1}});
+  all.add("GaussianBoxMuller", normal, Real, _gaksRngGaussian, _gakdRngGaussian, GaussianBoxMuller, 3, 2);
+  all.add("GaussianBoxMuller2", normal, Real, _gaksRngGaussian, _gakdRngGaussian, GaussianBoxMuller2, 3, 2);
+  all.add("GaussianInverse", normal, Real, _gaksRngGaussian, _gakdRngGaussian, GaussianInverse, 3, 2);
+  const Shape lognormal = moved([](double x) { return gsl_cdf_lognormal_P(x, 0.25, 0.5); },
+                                {{std::exp(0.375), std::exp(0.75) * std::expm1(0.25)}});
+  for (const int method : {LognormalBoxMuller2, LognormalInverse})
+    all.add("Lognormal" + std::to_string(method), lognormal, RaisesFlags, _gaksRngLognormal, _gakdRngLognormal, method,
+            0.25, 0.5, 3, 2);
+
+  const auto exponential = [](double x) { return 1 - std::exp(-x); };
+  all.add("Exponential", moved(exponential, {{1, 1}}), Real, _gaksRngExponential, _gakdRngExponential, 0, 3, 2);
+  const auto rayleigh = [](double x) { return 1 - std::exp(-x * x); };
+  all.add("Rayleigh", moved(rayleigh, {{std::sqrt(M_PI) / 2, 1 - M_PI / 4}}), Real, _gaksRngRayleigh, _gakdRngRayleigh,
+          0, 3, 2);
+  const auto weibull = [](double x) { return 1 - std::exp(-std::pow(x, 1.5)); };
+  const double mean = std::tgamma(1 + 1 / 1.5);
+  all.add("Weibull", moved(weibull, {{mean, std::tgamma(1 + 2 / 1.5) - mean * mean}}), Real, _gaksRngWeibull,
+          _gakdRngWeibull, 0, 1.5, 3, 2);
+  const auto laplace = [](double x) { return gsl_cdf_laplace_P(x, 1); };
+  all.add("Laplace", moved(laplace, {{0, 2}}), Real, _gaksRngLaplace, _gakdRngLaplace, 0, 3, 2);
+  const auto cauchy = [](double x) { return gsl_cdf_cauchy_P(x, 1); };
+  all.add("Cauchy", moved(cauchy), RaisesFlags, _gaksRngCauchy, _gakdRngCauchy, 0, 3, 2);
+  const auto gumbel = [](double x) { return 1 - std::exp(-std::exp(x)); };
+  all.add("Gumbel", moved(gumbel, {{-0.5772156649015329, M_PI * M_PI / 6}}), Real, _gaksRngGumbel, _gakdRngGumbel, 0, 3,
+          2);
+
+  const auto bernoulli = [](double k) { return k == 0 ? 0.7 : 0.3; };
+  all.add("Bernoulli", {bernoulli, {{0.3, 0.21}}}, Integer | RaisesFlags, _gakiRngBernoulli, 0, 0.3);
+  const auto geometric = [](double k) { return 0.1 * std::pow(0.9, k); };
+  all.add("Geometric", {geometric, {{9, 90}}}, Integer, _gakiRngGeometric, 0, 0.1);
+
+  for (const double mean : {0.5, 7., 26.99, 27., 90., 5000., 3e6}) {
+    const auto poisson = [=](double k) { return std::exp(k * std::log(mean) - mean - std::lgamma(k + 1)); };
+    const std::string name = "Poisson" + std::to_string(static_cast<int>(100 * mean));
+    all.add(name, {poisson, {{mean, mean}}}, Integer, _gakiRngPoisson, PoissonExact, mean);
+    all.add(name + "Approximate", {poisson, {{mean, mean}}, 0.003}, Integer, _gakiRngPoisson, PoissonApproximate, mean);
+  }
+
+  const struct {
+    int trials;
+    double p;
+  } binomials[] = {{1, 0.5},   {10, 0.3},   {200, 0.1},         {59, 0.5},     {100, 0.3},
+                   {100, 0.7}, {1000, 0.2}, {2000000000, 3e-8}, {3000000, 0.5}};
+  for (const auto& [trials, p] : binomials) {
+    const auto binomial = [trials = trials, p = p](double k) {
+      return k > trials ? 0
+                        : std::exp(std::lgamma(trials + 1.) - std::lgamma(k + 1) - std::lgamma(trials - k + 1) +
+                                   k * std::log(p) + (trials - k) * std::log1p(-p));
+    };
+    all.add("Binomial" + std::to_string(all.size()), {binomial, {{trials * p, trials * p * (1 - p)}}, 0.005},
+            Integer | RaisesFlags, _gakiRngBinomial, 0, trials, p);
+  }
+
+  const struct {
+    int lot, sample, marked;
+  } lots[] = {{2, 1, 1},
+              {10, 5, 3},
+              {100, 80, 30},
+              {100, 30, 80},
+              {100, 60, 60},
+              {5000000, 3000, 50000},
+              {400, 199, 160},
+              {400, 201, 240},
+              {2000000000, 30000, 4000000},
+              {2000000000, 1100000000, 3000000}};
+  for (const auto& [lot, sample, marked] : lots) {
+    const auto lnChoose = [](double n, double k) {
+      return k < 0 || k > n ? -INFINITY : std::lgamma(n + 1) - std::lgamma(k + 1) - std::lgamma(n - k + 1);
+    };
+    const auto hypergeometric = [=, lot = lot, sample = sample, marked = marked](double k) {
+      return std::exp(lnChoose(marked, k) + lnChoose(lot - marked, sample - k) - lnChoose(lot, sample));
+    };
+    const double share = marked / double(lot), mean = sample * share;
+    all.add("Hypergeometric" + std::to_string(all.size()),
+            {hypergeometric, {{mean, mean * (1 - share) * (lot - sample) / (lot - 1.)}}}, Integer,
+            _gakiRngHypergeometric, 0, lot, sample, marked);
+  }
+  return all;
+}
 
 class EveryDistribution : public testing::TestWithParam<Distribution> {
  protected:
   const Distribution& d = GetParam();
 };
+
+/// Kolmogorov and Smirnov: a greater distance has a probability below 1 in 1,000.
+void expectShape(std::vector<double> x, const Shape& shape) {
+  const double n = x.size();
+  std::sort(x.begin(), x.end());
+  double distance = 0;
+  for (std::size_t i = 0; i < x.size(); ++i)
+    if (i + 1 == x.size() || x[i + 1] != x[i])
+      distance = std::max(distance, std::abs((i + 1) / n - shape.function(x[i])));
+  EXPECT_LT(distance * std::sqrt(n), 1.95);
+}
+
+/// Chi-square over the values, rare ones put together.
+void expectFrequencies(const std::vector<double>& x, const Shape& shape) {
+  std::map<double, int> counts;
+  for (double value : x) ++counts[value];
+  double square = 0, probability = 0, total = 0;
+  int observed = 0, cells = 0;
+  const auto endCell = [&] {
+    const double expected = probability * x.size();
+    const double difference = std::max(std::abs(observed - expected) - shape.error * expected, 0.);
+    square += difference * difference / expected;
+    ++cells;
+    total += probability;
+    probability = observed = 0;
+  };
+  for (double k = counts.begin()->first; k <= counts.rbegin()->first; ++k) {
+    const auto value = counts.find(k);
+    if (value != counts.end()) observed += value->second;
+    probability += shape.function(k);
+    if (probability * x.size() > 25) endCell();
+  }
+  // What's left goes with all that didn't occur.
+  probability = std::max(1 - total, 1. / x.size());
+  endCell();
+  EXPECT_GT(gsl_cdf_chisq_Q(square, std::max(cells - 1, 1)), 0.001) << square << " in " << cells << " cells";
+}
 
 TEST_P(EveryDistribution, HasItsMomentsAndItsShape) {
   constexpr int n = 300000;
@@ -64,26 +217,45 @@ TEST_P(EveryDistribution, HasItsMomentsAndItsShape) {
   std::vector<double> x;
   ASSERT_EQ(d.draw(stream.get(), n, x), 0);
 
-  // Each within four deviations of what it estimates.
-  const auto expectMean = [&](double expected, auto f) {
-    double sum = 0, squares = 0;
-    for (double y : x) sum += f(y), squares += f(y) * f(y);
-    const double mean = sum / n;
-    EXPECT_NEAR(mean, expected, 4 * std::sqrt((squares / n - mean * mean) / n));
-  };
-  expectMean(d.mean, [](double y) { return y; });
-  expectMean(d.variance, [&](double y) { return (y - d.mean) * (y - d.mean); });
-  // Neighbours know nothing of each other.
-  double product = 0;
-  for (int i = 1; i < n; ++i) product += (x[i] - d.mean) * (x[i - 1] - d.mean);
-  EXPECT_NEAR(product / n / d.variance, 0, 4 / std::sqrt(n));
+  if (d.shape.moments) {
+    const auto [mean, variance] = *d.shape.moments;
+    // Each within four deviations of what it estimates.
+    const auto expectMean = [&](double expected, auto f) {
+      double sum = 0, squares = 0;
+      for (double y : x) sum += f(y), squares += f(y) * f(y);
+      EXPECT_NEAR(sum / n, expected, 4 * std::sqrt((squares / n - sum / n * sum / n) / n));
+    };
+    expectMean(mean, [](double y) { return y; });
+    expectMean(variance, [=](double y) { return (y - mean) * (y - mean); });
+    // Neighbours know nothing of each other.
+    double product = 0;
+    for (int i = 1; i < n; ++i) product += (x[i] - mean) * (x[i - 1] - mean);
+    EXPECT_NEAR(product / n / variance, 0, 4 / std::sqrt(n));
+  }
+  if (d.traits & Integer)
+    expectFrequencies(x, d.shape);
+  else
+    expectShape(std::move(x), d.shape);
+}
 
-  // Kolmogorov and Smirnov: a greater distance has a probability below 1 in 1,000.
-  std::sort(x.begin(), x.end());
-  double distance = 0;
-  for (int i = 0; i < n; ++i)
-    if (i + 1 == n || x[i + 1] != x[i]) distance = std::max(distance, std::abs((i + 1.) / n - d.function(x[i])));
-  EXPECT_LT(distance * std::sqrt(n), 1.95);
+TEST_P(EveryDistribution, GivesTheSameHoweverRequestsAreSplit) {
+  const int parts[] = {1, 1, 3, 0, 1024, 7, 1, 2047, 513, 5000, 2, 31, 1, 1};
+  const StreamPtr whole = newStream(rng::id::MT19937, {5}), split = newStream(rng::id::MT19937, {5});
+  std::vector<double> expected, got, part;
+  ASSERT_EQ(d.draw(whole.get(), std::accumulate(std::begin(parts), std::end(parts), 0), expected), 0);
+  for (int n : parts) {
+    ASSERT_EQ(d.draw(split.get(), n, part), 0);
+    got.insert(got.end(), part.begin(), part.end());
+  }
+  // The last digits may come from other kernels.
+  for (std::size_t i = 0; i < got.size(); ++i)
+    ASSERT_NEAR(got[i], expected[i], d.traits & Integer ? 0 : 1e-5 * (1 + std::abs(expected[i]))) << i;
+}
+
+/// Arrays that aren't filled to their end must not be read there.
+[[gnu::noinline]] void leaveNumbersThatTrap() {
+  volatile std::uint64_t stack[16384];
+  for (volatile std::uint64_t& x : stack) x = 0x7FF4000000000000;  // a signalling NaN
 }
 
 TEST_P(EveryDistribution, LeavesTheThreadAsItWas) {
@@ -91,8 +263,10 @@ TEST_P(EveryDistribution, LeavesTheThreadAsItWas) {
   std::vector<double> r;
   for (const bool fails : {false, true}) {
     // Uniform numbers of 0 lead to poles. Nothing may trap there, though the caller wants it to elsewhere.
-    const std::vector<double> zeros(fails ? 10 : 5000);
-    const StreamPtr doubles = streamOf(zeros), singles = streamOf(std::vector<float>(zeros.begin(), zeros.end()));
+    std::vector<double> u(fails ? 10 : 20000);
+    std::mt19937 random;
+    for (double& x : u) x = random() % 8 == 0 ? 0 : random() * 0x1p-32;
+    const StreamPtr doubles = streamOf(u), singles = streamOf(std::vector<float>(u.begin(), u.end()));
     const auto before = ozt_tup_kernel_SetMode(ERRMODE_ERRNO | TupModeFlushOn | TRAP_INVALID);
     ozt_tup_kernel_SetErrorCallBack(callBack);
     const auto mode = ozt_tup_kernel_GetMode();
@@ -103,10 +277,12 @@ TEST_P(EveryDistribution, LeavesTheThreadAsItWas) {
     asm volatile("fnstcw %0\n\tfldcw %1" : "=m"(x87) : "m"(strictX87));
     _mm_setcsr(strictSse);
 
-    int status = d.draw(doubles.get(), 1000, r);
-    if (status == RngStatusWrongStreamKind) status = d.draw(singles.get(), 1000, r);
+    constexpr int n = 1001;  // not a number of whole vectors
+    leaveNumbersThatTrap();
+    int status = d.draw(doubles.get(), n, r);
+    if (status == RngStatusWrongStreamKind) status = d.draw(singles.get(), n, r);
 
-    const std::uint32_t sseAfter = _mm_getcsr();
+    const std::uint32_t sseAfter = _mm_getcsr(), ignored = d.traits & RaisesFlags ? _MM_EXCEPT_MASK : 0;
     _mm_setcsr(sse);
     asm volatile("fnstcw %0\n\tfnclex\n\tfldcw %1" : "=m"(x87After) : "m"(x87));
     EXPECT_EQ(ozt_tup_kernel_GetMode(), mode);
@@ -114,7 +290,7 @@ TEST_P(EveryDistribution, LeavesTheThreadAsItWas) {
     ozt_tup_kernel_SetMode(static_cast<std::uint32_t>(before));
 
     EXPECT_EQ(status, fails ? RngStatusCallbackEmpty : 0);
-    EXPECT_EQ(sseAfter & ~(d.isGuarded ? 0 : _MM_EXCEPT_MASK), strictSse & ~(d.isGuarded ? 0 : _MM_EXCEPT_MASK));
+    EXPECT_EQ(sseAfter | ignored, strictSse | ignored);
     EXPECT_EQ(x87After, strictX87);
     EXPECT_TRUE(std::ranges::all_of(r, [](double x) { return std::isfinite(x); }));
   }
@@ -129,18 +305,49 @@ TEST_P(EveryDistribution, DrawsNothingForNoResults) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Distributions, EveryDistribution, testing::ValuesIn(distributions),
-                         [](const auto& info) { return std::string(info.param.name); });
+INSTANTIATE_TEST_SUITE_P(Distributions, EveryDistribution, testing::ValuesIn(distributions()),
+                         [](const auto& info) { return info.param.name; });
 
-TEST(Exponential, StaysFiniteAndAboveItsDisplacement) {
-  const std::vector<double> u = {0.5, 0, -0.25, 1};
+// Poles are left out for the largest finite numbers, and accurate methods keep to the side of the displacement.
+TEST(Transformations, FollowTheirFormulas) {
   constexpr double most = 744.4400719213812;  // -ln of the smallest number above 0
-  std::vector<double> r(u.size());
-  EXPECT_EQ(_gakdRngExponential(0, streamOf(u).get(), r.size(), r.data(), 3, 2), 0);
-  EXPECT_NEAR(r[0], 3 + 2 * M_LN2, 1e-8);
-  EXPECT_EQ(r, (std::vector<double>{r[0], 3 + 2 * most, 3 + 2 * most, 3}));
-  EXPECT_EQ(_gakdRngExponential(RngMethodAccurate, streamOf(u).get(), r.size(), r.data(), 3, -1), 0);
-  EXPECT_EQ(r, std::vector<double>(u.size(), 3));
+  constexpr double tangent = 0.41421356237309503;
+  const struct {
+    Draw draw;
+    std::vector<double> u, expected;
+  } cases[] = {
+      {draw(_gakdRngExponential, 0, 3, 2), {0.5, 0, -0.25, 1}, {3 + 2 * M_LN2, 3 + 2 * most, 3 + 2 * most, 3}},
+      {draw(_gakdRngExponential, RngMethodAccurate, 3, -1), {0.5, 0, -0.25, 1}, {3, 3, 3, 3}},
+      {draw(_gakdRngRayleigh, 0, 3, 2), {0.5, 0, 1}, {3 + 2 * std::sqrt(M_LN2), 3 + 2 * std::sqrt(most), 3}},
+      {draw(_gakdRngRayleigh, RngMethodAccurate, 3, -1), {0.5, 0}, {3, 3}},
+      {draw(_gakdRngWeibull, 0, 0.5, 3, 2), {0.5, 0, 1}, {3 + 2 * M_LN2 * M_LN2, 3 + 2 * most * most, 3}},
+      {draw(_gakdRngWeibull, RngMethodAccurate, 1, 3, -2), {0.5, 1}, {3, 3}},
+      {draw(_gakdRngLaplace, 0, 3, 2), {0.5, 0.5, 0.5, 0.6, 0, 0.1}, {3 + 2 * M_LN2, 3 - 2 * M_LN2, 3 + 2 * most}},
+      {draw(_gakdRngCauchy, RngMethodAccurate, 3, 2), {0.5, 0.375, 0.75}, {3, 3 - 2 * tangent, 5}},
+      {draw(_gakdRngGumbel, 0, 3, 2), {1 / M_E, 1, 0.5}, {3, 3 - 2 * most, 3 + 2 * std::log(M_LN2)}},
+      {draw(_gakdRngLognormal, LognormalInverse, 0, 1, 3, 2), {0.5}, {5}},
+      {draw(_gakdRngLognormal, LognormalInverse | RngMethodAccurate, 0, 1, 3, -2), {0.5}, {3}},
+      {draw(_gakdRngLognormal, LognormalBoxMuller2 | RngMethodAccurate, 0, 1, 3, 2),
+       {std::exp(-0.5), 0.25},
+       {3 + 2 * M_E}},
+      // Integers, from single uniform numbers; 1 among them counts as the number below it.
+      {draw(_gakiRngBernoulli, 0, 0.5), {0, 0.25, 0.5, 0.75, 1}, {1, 1, 0, 0, 0}},
+      {draw(_gakiRngBernoulli, 0, 1), {0, 0.5, 1}, {1, 1, 1}},
+      {draw(_gakiRngBernoulli, 0, 0), {0, 0.5, 1}, {0, 0, 0}},
+      {draw(_gakiRngGeometric, 0, 0.5), {0.3, 0.1, 1, 0}, {1, 3, 0, 149}},
+      {draw(_gakiRngGeometric, 0, 1), {0.5, 0, 1}, {0, 0, 0}},
+      {draw(_gakiRngGeometric, 0, 1e-9), {0.5, 0}, {693147200, INT_MAX}},
+      {draw(_gakiRngGeometric, 0, 1e-20), {0.5, 1}, {INT_MAX, INT_MAX}},
+  };
+  std::vector<double> r;
+  for (const auto& c : cases) {
+    const StreamPtr doubles = streamOf(c.u), singles = streamOf(std::vector<float>(c.u.begin(), c.u.end()));
+    int status = c.draw(doubles.get(), c.expected.size(), r);
+    if (status == RngStatusWrongStreamKind) status = c.draw(singles.get(), c.expected.size(), r);
+    EXPECT_EQ(status, 0);
+    for (std::size_t i = 0; i < r.size(); ++i)
+      EXPECT_NEAR(r[i], c.expected[i], 2e-8 * std::abs(c.expected[i])) << &c - cases << ' ' << i;
+  }
 }
 
 }  // namespace

@@ -7,7 +7,7 @@
 #include "tests/support/allocations.hpp"
 
 #ifndef OZT_STAND_IN
-#pragma GCC target("avx512f,avx512dq,avx512bw,avx512vl")
+  #pragma GCC target("avx512f,avx512dq,avx512bw,avx512vl")
 #endif
 #include "vs/rng/engine.hpp"
 

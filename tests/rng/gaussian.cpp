@@ -114,4 +114,45 @@ TYPED_TEST(Gaussian, RefusesUnknownMethodsAndSurvivesWithoutMemory) {
   EXPECT_EQ(gaussian(GaussianBoxMuller2, stream, 8, r), 0);
 }
 
+int vectors(const StreamPtr& stream, int n, float* r, int d, int storage, const float* mean, const float* t) {
+  return _gaksRngGaussianMV(GaussianInverse, stream.get(), n, r, d, storage, mean, t);
+}
+int vectors(const StreamPtr& stream, int n, double* r, int d, int storage, const double* mean, const double* t) {
+  return _gakdRngGaussianMV(GaussianInverse, stream.get(), n, r, d, storage, mean, t);
+}
+
+TYPED_TEST(Gaussian, MakesVectorsWithATriangle) {
+  using T = TypeParam;
+  for (const int d : {1, 2, 3, 12, 200})
+    for (const int storage : {TriangleFull, TrianglePacked, TriangleDiagonal}) {
+      const int n = 500;
+      const auto entry = [=](int row, int column) {
+        return row < column || (storage == TriangleDiagonal && row != column) ? T(0) : T(1 + row - 2 * column) / d;
+      };
+      std::vector<T> t, mean(d), r(n * d + 1, 77), expected;
+      for (int i = 0; i < d; ++i) {
+        mean[i] = 3 - i;
+        for (int j = 0; j < d; ++j) {
+          if (storage == TriangleFull) t.push_back(i < j ? NAN : entry(i, j));  // it isn't read there
+          if (storage == TrianglePacked && i <= j) t.push_back(entry(j, i));
+          if (storage == TriangleDiagonal && i == j) t.push_back(entry(i, j));
+        }
+      }
+      const StreamPtr stream = newStream(rng::id::MT19937), twin = newStream(rng::id::MT19937);
+      ASSERT_EQ(vectors(stream, n, r.data(), d, storage, mean.data(), t.data()), 0);
+      const std::vector<T> z = draw<T>(GaussianInverse, twin, n * d);
+      for (int k = 0; k < n; k += 97)
+        for (int i = 0; i < d; ++i) {
+          double sum = mean[i];
+          for (int j = 0; j <= i; ++j) sum += entry(i, j) * (z[k * d + j] - a) / sigma;
+          ASSERT_NEAR(r[k * d + i], sum, sizeof(T) == 8 ? 1e-12 : 1e-4) << d << ' ' << storage << ' ' << k << ' ' << i;
+        }
+      EXPECT_EQ(r.back(), 77);
+    }
+  const StreamPtr stream = newStream(rng::id::MT19937);
+  T r[2], mean[2] = {}, t[4] = {};
+  EXPECT_EQ(vectors(stream, 1, r, 2, 3, mean, t), StatusBadArgument);
+  EXPECT_EQ(vectors(stream, 1, r, 0, TriangleFull, mean, t), 0);
+}
+
 }  // namespace

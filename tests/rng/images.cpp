@@ -51,6 +51,49 @@ TEST(Images, HaveTheBytesThatOtherVersionsWroteAndRead) {
   }
 }
 
+template <class... Fields>
+Image fields(const Fields&... values) {
+  Image image;
+  (append(image, values), ...);
+  return image;
+}
+
+// Other programs read and write these states too, with some words of a block still to come.
+TEST(Images, HoldStatesWhereTheyAlwaysWere) {
+  const auto expectState = [](const StreamPtr& stream, const Image& expected) {
+    const Image image = save(stream);
+    EXPECT_EQ(Image(image.begin() + 20, image.end()), expected);
+  };
+  const std::vector<std::uint32_t> eight = {1, 2, 3, 4, 5, 6, 7, 8};
+  for (const int identifier : {rng::id::PHILOX4X32X10, rng::id::ARS5}) {
+    const StreamPtr stream = newStream(identifier, eight);
+    const std::vector<std::uint32_t> w = integers(newStream(identifier, eight), 8);
+    integers(stream, 6);
+    Image expected;
+    for (std::uint32_t word : eight)
+      if (identifier == rng::id::ARS5 || word <= 6) append(expected, word);
+    expected[identifier == rng::id::ARS5 ? 16 : 8] += 2;  // the counter
+    for (std::uint32_t word : {2u, w[4], w[5], w[6], w[7], 0u}) append(expected, word);
+    expectState(stream, expected);
+  }
+
+  const StreamPtr twister = newStream(rng::id::SFMT19937, seeds);
+  const std::vector<std::uint32_t> w = integers(newStream(rng::id::SFMT19937, seeds), 628);
+  integers(twister, 625);
+  Image expected;
+  for (int i = 4; i < 628; ++i) append(expected, w[i]);
+  for (std::uint32_t word : {624u, w[625], w[626], w[627], 0u, 3u}) append(expected, word);
+  expectState(twister, expected);
+
+  static double buffer[5];
+  const RefillBuffer<double> refill = [](Stream*, int*, double*, int*, int*, int*) { return 4; };
+  Stream* abstract = nullptr;
+  ASSERT_EQ(__gakdNewAbstractStream(&abstract, 5, buffer, refill, -1, 2), 0);
+  const StreamPtr owner(abstract);
+  numbers<double>(owner, 3, 0, 1);
+  expectState(owner, fields(5, 3, 4, 0, -1.0, 2.0, buffer + 0, refill));
+}
+
 TEST(Images, WithFaultyFieldsAreRefused) {
   const struct {
     int offset;

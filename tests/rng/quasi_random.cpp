@@ -5,8 +5,18 @@
 #include <utility>
 #include <vector>
 
+#include "platform/threads.hpp"
 #include "tests/rng/support/points.hpp"
 #include "tests/rng/support/streams.hpp"
+#include "tests/support/allocations.hpp"
+
+/// Takes the place of the core library's loop. Only the lower half of a callback's number means something.
+OZT_EXPORT void ozt_gak_serv_threader_for(std::uint32_t count, std::int64_t threads, void* context,
+                                          ThreadCallback callback) {
+  constexpr std::int64_t rubbish = std::int64_t{0x5EED} << 32;
+#pragma omp parallel for
+  for (std::int64_t i = 0; i < count; ++i) callback(rubbish | i, omp_get_thread_num(), threads, context);
+}
 
 namespace {
 
@@ -68,6 +78,26 @@ TEST(QuasiRandom, RefusesPolynomialsWithoutEnoughInitialValues) {
     EXPECT_EQ(__gakSkipAheadStream(s, 1), StatusBadArgument);
     EXPECT_EQ(number, 5);
     __gakDeleteStream(&s);
+  }
+}
+
+TEST(QuasiRandom, RefusesToGoOnWithoutItsTables) {
+  for (const auto& [identifier, dimension] :
+       {std::pair{rng::id::Sobol, 3}, {rng::id::Sobol, 41}, {rng::id::Niederr, 319}}) {
+    const StreamPtr s = newStream(identifier, ownDirections(dimension));
+    const auto expectRefusal = [](Stream* lost) {
+      double number = 5;
+      EXPECT_EQ(rng::propertiesOf(*lost).output_double(lost, 1, &number, 0, 1), StatusBadArgument);
+      EXPECT_EQ(number, 5);
+      EXPECT_EQ(__gakSkipAheadStream(lost, 1), StatusBadArgument);
+      EXPECT_EQ(__gakLeapfrogStream(lost, 1, everyStream), StatusBadArgument);
+    };
+    Stream* copy = nullptr;
+    Allocations::failing = 1;  // the first one is the stream's own
+    EXPECT_EQ(__gakCopyStream(&copy, s.get()), RngStatusNoMemory);
+    expectRefusal(StreamPtr(copy).get());
+    __gakDeleteChunks(s.get());
+    expectRefusal(s.get());
   }
 }
 

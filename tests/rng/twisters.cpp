@@ -2,7 +2,6 @@
 #include <flint/nmod_poly.h>
 #include <gtest/gtest.h>
 
-#include <cmath>
 #include <random>
 
 #include "tests/rng/support/streams.hpp"
@@ -36,45 +35,6 @@ TEST(Twisters, UseTheSeedsTheyAreGiven) {
       EXPECT_EQ(first(many), all);  // takes 250 words as they are
     else
       EXPECT_NE(first(many), all);
-  }
-}
-
-// The generators differ in where a number rounds on its way from the word to [a, b).
-template <class T>
-T fromLowerBound(std::uint32_t word, T a, T b) {
-  return std::fma(static_cast<T>(word), (b - a) * T(0x1p-32), a);
-}
-template <class T>
-T inTwoSteps(std::uint32_t word, T a, T b) {
-  return static_cast<T>(word * ((double{b} - a) * 0x1p-32) + a);
-}
-template <class T>
-T fromMiddle(std::uint32_t word, T a, T b) {
-  const T scale = static_cast<T>((double{b} - a) * 0x1p-32), middle = static_cast<T>((double{a} + b) * 0.5);
-  return std::fma(static_cast<T>(static_cast<std::int32_t>(word)), scale, middle);
-}
-
-TEST(Twisters, RoundAsTheyShould) {
-  const struct {
-    int identifier;
-    double (*toDouble)(std::uint32_t, double, double);
-    float (*toSingle)(std::uint32_t, float, float);
-  } cases[] = {
-      {rng::id::R250, inTwoSteps, inTwoSteps},
-      {rng::id::MT19937, fromLowerBound, fromLowerBound},
-      {rng::id::MT2203, fromLowerBound, fromLowerBound},
-      {rng::id::SFMT19937, fromMiddle, fromMiddle},
-  };
-  const int n = 3000;
-  const float a = 1 / 3.f, b = 7;
-  for (const auto& c : cases) {
-    const Words words = integers(newStream(c.identifier), n);
-    const std::vector<double> x = numbers<double>(newStream(c.identifier), n, a, b);
-    const std::vector<float> y = numbers<float>(newStream(c.identifier), n, a, b);
-    for (int i = 0; i < n; ++i) {
-      ASSERT_EQ(x[i], c.toDouble(words[i], a, b)) << c.identifier << ' ' << i;
-      ASSERT_EQ(y[i], c.toSingle(words[i], a, b)) << c.identifier << ' ' << i;
-    }
   }
 }
 

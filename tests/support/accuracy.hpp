@@ -1,11 +1,13 @@
 #pragma once
 
+#include <acb.h>
 #include <arb.h>
 #include <gtest/gtest.h>
 #include <mpfr.h>
 
 #include <bit>
 #include <cmath>
+#include <complex>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
@@ -23,15 +25,18 @@
 ///           {"sExp", arb_exp, {{-104, 89}}, {0.7, 0.51, 3000}},
 ///           {"sPow", arb_pow, {{0x1p-126, 0x1p127}}, {{-30, 30}}, {2, 0.6, 4000}},
 ///           {"sSinCos", arb_sin_cos, {{-1e4, 1e4}}, {2, 0.6, 4000}},
+///           // real and imaginary parts, of both arguments where there are two
+///           {"zExp", acb_exp, {{-700, 700}}, {{-10, 10}}, {4, 1, 3e7}},
 ///       });
 ///     }
 ///
 /// Each prints its worst error with the argument. An ulp is one last place of the exact result, below the normal range
-/// that of the smallest normal number; infinity counts as the first power of two that is too large. ARGUMENTS=1e8 in
-/// the environment tries so many arguments an operation, on all processors.
+/// that of the smallest normal number; infinity counts as the first power of two that is too large. The parts of a
+/// complex result count each for itself. ARGUMENTS=1e8 in the environment tries so many arguments an operation, on all
+/// processors.
 namespace accuracy {
 
-/// Ends included. A reference must have a value everywhere inside.
+/// Ends included. A reference must have a value everywhere inside, but for poles.
 struct Interval {
   double from, to;
 };
@@ -45,15 +50,40 @@ struct Row {
   using Unary = void (*)(arb_ptr, arb_srcptr, slong);
   using Binary = void (*)(arb_ptr, arb_srcptr, arb_srcptr, slong);
   using TwoResults = void (*)(arb_ptr, arb_ptr, arb_srcptr, slong);
+  using Complex = void (*)(acb_ptr, acb_srcptr, slong);
+  using ComplexToReal = void (*)(arb_ptr, acb_srcptr, slong);
+  using ComplexBinary = void (*)(acb_ptr, acb_srcptr, acb_srcptr, slong);
 
   Row(const char* name, Unary f, Intervals a, Ulps bounds) : name(name), unary(f), a(a), bounds(bounds) {}
   Row(const char* name, TwoResults f, Intervals a, Ulps bounds) : name(name), twoResults(f), a(a), bounds(bounds) {}
   /// The second argument is an array or a scalar, as the operation has it.
   Row(const char* name, Binary f, Intervals a, Intervals b, Ulps bounds)
       : name(name), binary(f), a(a), b(b), bounds(bounds) {}
+  Row(const char* name, Complex f, Intervals re, Intervals im, Ulps bounds)
+      : name(name), complex(f), a(re), b(im), bounds(bounds) {}
+  Row(const char* name, ComplexToReal f, Intervals re, Intervals im, Ulps bounds)
+      : name(name), complexToReal(f), a(re), b(im), bounds(bounds) {}
+  Row(const char* name, ComplexBinary f, Intervals re, Intervals im, Ulps bounds)
+      : name(name), complexBinary(f), a(re), b(im), bounds(bounds) {}
   /// How many arguments to try, where the default takes too long.
   Row& tries(long n) {
     count = n;
+    return *this;
+  }
+  /// Both parts of a complex result in ulps of the greater one.
+  Row& asAWhole() {
+    whole = true;
+    return *this;
+  }
+  /// Measures with subnormal numbers flushed to zero.
+  Row& flushing() {
+    flush = TupModeFlushOn;
+    return *this;
+  }
+
+  /// No result may be greater than this, however small its error.
+  Row& within(double limit) {
+    most = limit;
     return *this;
   }
 
@@ -61,55 +91,70 @@ struct Row {
   Unary unary = nullptr;
   Binary binary = nullptr;
   TwoResults twoResults = nullptr;
+  Complex complex = nullptr;
+  ComplexToReal complexToReal = nullptr;
+  ComplexBinary complexBinary = nullptr;
   Intervals a, b = {{0, 0}};
   Ulps bounds;
   long count = 1 << 17;
+  bool whole = false;
+  std::uint32_t flush = TupModeFlushOff;
+  double most = INFINITY;
 };
 
-/// Exact values, good to far more than a last place; NaN where the function has none.
+/// Exact values, good to far more than a last place; NaN where the function has none, as at a pole.
 class Reference {
  public:
   explicit Reference(const Row& row) : row(row) {
-    for (arb_ptr x : {&a, &b, &r1, &r2}) arb_init(x);
+    for (acb_ptr x : {&a, &b, &r}) acb_init(x);
     mpfr_init2(rounded, 64);
   }
   ~Reference() {
-    for (arb_ptr x : {&a, &b, &r1, &r2}) arb_clear(x);
+    for (acb_ptr x : {&a, &b, &r}) acb_clear(x);
     mpfr_clear(rounded);
   }
   Reference(const Reference&) = delete;
 
-  void operator()(double x, double y, long double (&exact)[2]) {
-    arb_set_d(&a, x);
-    arb_set_d(&b, y);
+  template <class T>
+  void operator()(const T (&x)[2], const T (&y)[2], long double (&exact)[2]) {
+    acb_set_d_d(&a, x[0], x[1]);
+    acb_set_d_d(&b, y[0], y[1]);
+    arb_ptr r1 = acb_realref(&r), r2 = acb_imagref(&r);
     for (slong precision = 96; precision < 10000; precision *= 2) {
-      if (row.unary) row.unary(&r1, &a, precision);
-      if (row.binary) row.binary(&r1, &a, &b, precision);
-      if (row.twoResults) row.twoResults(&r1, &r2, &a, precision);
-      if (isSharp(&r1) && isSharp(&r2)) break;
+      if (row.unary) row.unary(r1, acb_realref(&a), precision);
+      if (row.binary) row.binary(r1, acb_realref(&a), acb_realref(&b), precision);
+      if (row.twoResults) row.twoResults(r1, r2, acb_realref(&a), precision);
+      if (row.complex) row.complex(&r, &a, precision);
+      if (row.complexToReal) row.complexToReal(r1, &a, precision);
+      if (row.complexBinary) row.complexBinary(&r, &a, &b, precision);
+      if (isSharp(r1) && isSharp(r2)) break;
     }
-    exact[0] = value(&r1);
-    exact[1] = value(&r2);
+    exact[0] = value(r1);
+    exact[1] = value(r2);
   }
 
  private:
   static bool isSharp(arb_srcptr x) { return arb_rel_accuracy_bits(x) > 72; }
   long double value(arb_srcptr x) {
-    if (!isSharp(x)) return NAN;
+    // A zero that Arb doesn't know to be one gets smaller and smaller, but never sharp.
+    if (!isSharp(x)) return arb_contains_zero(x) && mag_cmp_2exp_si(arb_radref(x), -3000) < 0 ? 0 : NAN;
     arf_get_mpfr(rounded, arb_midref(x), MPFR_RNDN);
     return mpfr_get_ld(rounded, MPFR_RNDN);
   }
   const Row& row;
-  arb_struct a, b, r1, r2;
+  acb_struct a, b, r;
   mpfr_t rounded;
 };
 
+/// In ulps of `size`, which is the exact result itself but where only a greater one counts. At a pole an infinity of
+/// either sign is right.
 template <class T>
-double error(T result, long double exact) {
+double error(T result, long double exact, long double size) {
+  if (std::isnan(exact)) exact = size = std::copysign(INFINITY, result);
   using Limits = std::numeric_limits<T>;
   const long double tooLarge = std::scalbn(1.0L, Limits::max_exponent);
   const auto limited = [=](long double x) { return std::isnan(x) ? x : std::clamp(x, -tooLarge, tooLarge); };
-  const int exponent = std::max(exact == 0 ? INT_MIN : std::ilogb(limited(exact)), Limits::min_exponent - 1);
+  const int exponent = std::max(size == 0 ? INT_MIN : std::ilogb(limited(size)), Limits::min_exponent - 1);
   return std::scalbn(std::fabs(limited(result) - limited(exact)), Limits::digits - 1 - exponent);
 }
 
@@ -163,7 +208,7 @@ class Arguments {
 template <class T>
 struct Worst {
   double error = -1;
-  T a, b, result;
+  T a[2], b[2], result;
   long double exact;
 
   void take(const Worst& other) {
@@ -171,37 +216,58 @@ struct Worst {
   }
 };
 
+/// T is the real type.
 template <class T>
 void measure(const Operation& operation, const Row& row) {
   constexpr int chunk = 256;
   const char* dense = std::getenv("ARGUMENTS");
   const long chunks = static_cast<long>(dense ? std::atof(dense) : row.count) / chunk + 1;
   const bool scalar = operation.argumentClass == Class::Scalar;
-  const Arguments<T> first(row.a, 0), second(row.b, 1ull << 40);
+  const int in = operation.argumentSize() / sizeof(T), out = operation.resultSize() / sizeof(T);
+  const int results = std::max(operation.results(), out);
+  const Arguments<T> first(row.a, 0), second(row.b, 1ull << 40), third(row.a, 1ull << 41), fourth(row.b, 1ull << 42);
 
   Worst<T> worst[3][2];
 #pragma omp parallel if (dense)
   {
-    ozt_tup_kernel_SetMode(ERRMODE_IGNORE | TupModeFlushOff);
+    ozt_tup_kernel_SetMode(ERRMODE_IGNORE | row.flush);
     Reference reference(row);
     Worst<T> own[3][2];
 #pragma omp for schedule(dynamic, 16)
     for (long c = 0; c < chunks; ++c) {
-      T a[chunk], b[chunk], r[2][chunk];
+      T a[2 * chunk], b[2 * chunk], r[2][2 * chunk], x[chunk][2] = {}, y[chunk][2] = {};
       long double exact[chunk][2];
       for (int i = 0; i < chunk; ++i) {
-        a[i] = first(c * chunk + i);
-        b[i] = second(scalar ? c : c * chunk + i);
-        reference(a[i], b[i], exact[i]);
+        const long k = c * chunk + i, scalarK = scalar ? c : k;
+        x[i][0] = first(k);
+        if (in == 2) {
+          x[i][1] = second(k);
+          y[i][0] = third(scalarK);
+          y[i][1] = fourth(scalarK);
+        } else {
+          y[i][0] = second(scalarK);
+        }
+        std::copy_n(x[i], in, a + i * in);
+        std::copy_n(y[i], in, b + i * in);
+        reference(x[i], y[i], exact[i]);
       }
       for (const Accuracy accuracy : operation.built()) {
         if (operation.arguments() == 2)
           callUnitStride(operation.entry(accuracy), chunk, {a, b, r[0]});
+        else if (in == 2)
+          callUnitStride(operation.entry(accuracy), chunk, {a, r[0], r[1]}, std::array{std::complex<T>(b[0], b[1])});
         else
           callUnitStride(operation.entry(accuracy), chunk, {a, r[0], r[1]}, std::array{b[0]});
-        for (int j = 0; j < operation.results(); ++j)
-          for (int i = 0; i < chunk; ++i)
-            own[accuracy][j].take({error(r[j][i], exact[i][j]), a[i], b[i], r[j][i], exact[i][j]});
+        for (int j = 0; j < results; ++j)
+          for (int i = 0; i < chunk; ++i) {
+            const T result = out == 2 ? r[0][2 * i + j] : r[j][i];
+            const long double size = row.whole ? std::max(std::fabs(exact[i][0]), std::fabs(exact[i][1])) : exact[i][j];
+            own[accuracy][j].take({std::fabs(result) > row.most ? INFINITY : error(result, exact[i][j], size),
+                                   {x[i][0], x[i][1]},
+                                   {y[i][0], y[i][1]},
+                                   result,
+                                   exact[i][j]});
+          }
       }
     }
 #pragma omp critical
@@ -210,13 +276,17 @@ void measure(const Operation& operation, const Row& row) {
   }
 
   for (const Accuracy accuracy : operation.built())
-    for (int j = 0; j < operation.results(); ++j) {
+    for (int j = 0; j < results; ++j) {
       const Worst<T>& w = worst[accuracy][j];
       const double bound = accuracy == LA ? row.bounds.la : accuracy == HA ? row.bounds.ha : row.bounds.ep;
-      char text[200];
+      char text[300];
       int length =
-          std::snprintf(text, sizeof text, "%-10s %s %9.4f ulp at %a", row.name, accuracyNames[accuracy], w.error, w.a);
-      if (row.binary) std::snprintf(text + length, sizeof text - length, ", %a", w.b);
+          std::snprintf(text, sizeof text, "%-10s %s %9.4f ulp at", row.name, accuracyNames[accuracy], w.error);
+      for (const auto& argument : {w.a, w.b}) {
+        if (argument == w.b && row.binary == nullptr && row.complexBinary == nullptr) break;
+        length +=
+            std::snprintf(text + length, sizeof text - length, in == 2 ? " %a%+ai" : " %a", argument[0], argument[1]);
+      }
       std::puts(text);
       EXPECT_LE(w.error, bound) << text << ": " << w.result << " for " << w.exact;
     }
@@ -228,7 +298,7 @@ inline void expectAccuracy(std::initializer_list<Row> rows) {
     if (operation == nullptr || operation->built().empty())
       ADD_FAILURE() << row.name << (operation ? " isn't built" : " is no operation");
     else
-      operation->type() == 's' ? measure<float>(*operation, row) : measure<double>(*operation, row);
+      operation->realSize() == 4 ? measure<float>(*operation, row) : measure<double>(*operation, row);
   }
 }
 }  // namespace accuracy

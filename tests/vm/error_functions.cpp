@@ -6,6 +6,8 @@
 
 TEST(ErrorFunctions, Accuracy) {
   expectAccuracy({
+      {"sErf", arb_hypgeom_erf, {{-2.59, 2.59}, {0x1p-149, 0x1p-100}}, {2.5, 0.56, 3000}},
+      {"sErf", arb_hypgeom_erf, {{-5, 5}}, {4, 1, 4096}},  // ends at ±1
       {"sErfInv", arb_hypgeom_erfinv, {{-0x1.fffffep-1, 0x1.fffffep-1}, {0x1p-149, 0x1p-20}}, {3.3, 0, 0}},
       {"dErfInv", arb_hypgeom_erfinv, {{-0x1.fffffffffffffp-1, 0x1.fffffffffffffp-1}}, {0, 0, 6.6e7}},
   });
@@ -13,6 +15,21 @@ TEST(ErrorFunctions, Accuracy) {
 
 TEST(ErrorFunctions, WorkedValues) {
   expectValues({
+      {"sErf", 0.0, 0.0},
+      {"sErf", -0.0, -0.0},
+      {"sErf", INFINITY, 1.0},
+      {"sErf", -INFINITY, -1.0},
+      {"sErf", 0xFFC12345, 0xFFC12345, TupStatusOk, FE_INVALID},
+      {"sErf", 0x1p-149, 0x1p-149},
+      {"sErf", 0x1p-126, {1.32640327e-38, 1.32640327e-38, 1.32619615e-38}},
+      {"sErf", -1.0, {-0.842700779, -0.842700779, -0.842714131}},
+      // Where each accuracy goes over to 1.
+      {"sErf", 2.59390044, {0x3F7FF001, 0x3F7FF000, 0x3F7FE5C5}},
+      {"sErf", 2.59390068, {0x3F7FF002, 0x3F7FF000, 0x3F800000}},
+      {"sErf", 3.65332246, {0.999999821, 0.99999976, 1.0}},
+      {"sErf", 3.6533227, {1.0, 0.99999976, 1.0}},
+      {"sErf", -3.83250666, {-1.0, -0.99999994, -1.0}},
+      {"sErf", -3.8325069, -1.0},
       {"ErfInv", 0.0, 0.0},
       {"ErfInv", -0.0, -0.0},
       {"ErfInv", 1.0, INFINITY, TupStatusSingularity, FE_DIVBYZERO},

@@ -1,12 +1,14 @@
 // What operations have from the kernel frame, tried on every row of operations.def whose kernels are built.
 #include <gtest/gtest.h>
 #include <immintrin.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <bit>
 #include <cfenv>
 #include <climits>
 #include <cmath>
+#include <complex>
 #include <csignal>
 #include <cstddef>
 #include <cstdint>
@@ -48,16 +50,19 @@ class Memory {
   std::byte* base;
 };
 
+/// Element i of the first or second argument. Every fourth one is a special number, complex ones in both parts: all of
+/// them come in 60 elements, and in changing company.
 template <class R>
-void fill(std::byte* element, int size, std::mt19937_64& random) {
+void fill(std::byte* element, int size, int argument, int i, std::mt19937_64& random) {
   using Bits = std::conditional_t<sizeof(R) == 4, std::uint32_t, std::uint64_t>;
   constexpr R special[] = {0.0, -0.0, 1, -1, 2, 0.5, INFINITY, -INFINITY, NAN, 1e30, -1e30, 1e-40, -1e-40, 100, -100};
-  for (int part = 0; part < size; part += sizeof(R)) {
+  constexpr int steps[] = {1, 4, 7, 2};  // of arguments and their parts through the special numbers
+  for (int part = 0; part < size / static_cast<int>(sizeof(R)); ++part) {
     const std::uint64_t bits = random();
-    const R x = bits % 8 == 0   ? special[bits / 8 % std::size(special)]
+    const R x = i % 4 == 3      ? special[i / 4 * steps[2 * argument + part] % std::size(special)]
                 : bits % 8 == 1 ? std::bit_cast<R>(static_cast<Bits>(bits >> 8))
                                 : static_cast<R>(std::ldexp(static_cast<std::int64_t>(bits), -62));
-    std::memcpy(element + part, &x, sizeof x);
+    std::memcpy(element + part * sizeof x, &x, sizeof x);
   }
 }
 
@@ -86,6 +91,25 @@ void nameTheCall(int signal) {
   if (write(STDOUT_FILENO, text.data(), text.size()) > 0) std::signal(signal, SIG_DFL);
 }
 
+/// An operation of one result leaves s alone, one of one argument b.
+void call(const Operation& operation, Accuracy accuracy, bool strided, int n, Array a, Array b, Array r, Array s) {
+  const auto arrays = operation.arguments() == 2 ? std::array{a, b, r} : std::array{a, r, s};
+  const auto scalars = [&]() -> Scalars {
+    switch (operation.type()) {
+      case 's':
+        return std::array{2.5f, -0.5f, 2.0f, 0.25f};
+      case 'c':
+        return std::array{std::complex<float>(2.5, -0.5)};
+      default:
+        return std::array{2.5, -0.5, 2.0, 0.25};
+    }
+  }();
+  if (strided)
+    callStrided(operation.entry(accuracy, true), n, arrays, scalars);
+  else
+    callUnitStride(operation.entry(accuracy), n, {arrays[0].base, arrays[1].base, arrays[2].base}, scalars);
+}
+
 /// One operation in one accuracy, with its arrays for a call of n elements.
 class Trial {
  public:
@@ -101,12 +125,9 @@ class Trial {
         r(inPlace ? a : ownResult) {
     std::mt19937_64 random(n);
     for (int i = 0; i < n; ++i)
-      for (const Memory* x : {&a, &b}) {
-        if (operation.realSize() == 4)
-          fill<float>(x->at(i), operation.argumentSize(), random);
-        else
-          fill<double>(x->at(i), operation.argumentSize(), random);
-      }
+      for (int j = 0; j < 2; ++j)
+        (operation.realSize() == 4 ? fill<float> : fill<double>)((j == 0 ? a : b).at(i), operation.argumentSize(), j, i,
+                                                                 random);
     // The strided form of LinearFrac has a formula of its own.
     computeExpected(operation.argumentClass == Class::LinearFrac && by != Increments{});
     text << operation.name << ' ' << accuracyNames[accuracy] << ", n = " << n;
@@ -145,21 +166,7 @@ class Trial {
 
  private:
   void call(bool strided, int n, Array a, Array b, Array r, Array s) const {
-    const auto arrays = operation.arguments() == 2 ? std::array{a, b, r} : std::array{a, r, s};
-    const auto scalars = [&]() -> Scalars {
-      switch (operation.type()) {
-        case 's':
-          return std::array{1.5f, -0.5f, 2.0f, 0.25f};
-        case 'c':
-          return std::array{1.5f, -0.5f};
-        default:
-          return std::array{1.5, -0.5, 2.0, 0.25};
-      }
-    }();
-    if (strided)
-      callStrided(operation.entry(accuracy, true), n, arrays, scalars);
-    else
-      callUnitStride(operation.entry(accuracy), n, {arrays[0].base, arrays[1].base, arrays[2].base}, scalars);
+    ::call(operation, accuracy, strided, n, a, b, r, s);
   }
 
   /// By another call, of the unit-stride form if it may be, in which every element has other neighbours.
@@ -194,8 +201,8 @@ class Trial {
 
 /// Runs f(operation, accuracy) on every kernel that is built.
 template <class F>
-void forEachKernel(F f) {
-  ozt_tup_kernel_SetMode(ERRMODE_IGNORE | TupModeFlushOff);
+void forEachKernel(F f, std::uint32_t errorMode = ERRMODE_IGNORE) {
+  ozt_tup_kernel_SetMode(errorMode | TupModeFlushOff);
   for (const Operation& operation : operations)
     for (const Accuracy accuracy : operation.built())
       if (accuracy == LA || operation.kernels[accuracy] != operation.kernels[accuracy - 1]) f(operation, accuracy);
@@ -205,7 +212,7 @@ void forEachKernel(F f) {
 TEST(Frame, ComputesEachElementAloneAndTouchesNothingElse) {
   constexpr Increments increments[] = {{1, 1, 1, 1},  {1, 2, 2, 1},   {2, 1, 1, 3}, {3, 2, -2, 2},
                                        {0, 1, 1, -1}, {-1, 0, -1, 1}, {1, 1, 0, 2}, {2, -3, 3, 0}};
-  forEachKernel([&](const Operation& operation, Accuracy accuracy) {
+  const auto trial = [&](const Operation& operation, Accuracy accuracy) {
     const auto isRight = [&](auto... how) {
       Trial trial(operation, accuracy, how...);
       trial.run();
@@ -222,30 +229,35 @@ TEST(Frame, ComputesEachElementAloneAndTouchesNothingElse) {
       isRight(false, 77, Increments{}, true);
       isRight(true, 77, Increments{-2, 1, -2, 1}, true);
     }
-  });
+  };
+  // Without reports some functions leave their special elements to vector code.
+  for (const std::uint32_t errorMode : {ERRMODE_IGNORE, ERRMODE_NOERR}) forEachKernel(trial, errorMode);
 }
 
 TEST(Frame, BringsTheCallersControlWordsBack) {
-  // Rounding up, flushing, with open exceptions; some flags are up already.
+  // Rounding up, flushing, with open exceptions; some flags are up already. Reports raise more of them in the x87 unit,
+  // and one that the caller doesn't mask would trap at its next x87 instruction.
   constexpr std::uint32_t sse = 0xC000 | 0x0040 | 0x1500 | 0x0020;
   constexpr std::uint16_t x87 = 0x0372;
-  forEachKernel([&](const Operation& operation, Accuracy accuracy) {
+  const auto trial = [&](const Operation& operation, Accuracy accuracy) {
     for (const bool strided : {false, true}) {
       Trial trial(operation, accuracy, strided, 150, strided ? Increments{2, 2, 2, 2} : Increments{});
       const std::uint32_t ownSse = _mm_getcsr();
-      std::uint16_t ownX87, x87After;
+      std::uint16_t ownX87, x87After, pending;
       asm volatile("fnstcw %0\n\tfnclex\n\tfldcw %1" : "=m"(ownX87) : "m"(x87));
       _mm_setcsr(sse);
       trial.run();
       const std::uint32_t sseAfter = _mm_getcsr();
       _mm_setcsr(ownSse);
-      asm volatile("fnstcw %0\n\tfnclex\n\tfldcw %1" : "=m"(x87After) : "m"(ownX87));
+      asm volatile("fnstcw %0\n\tfnstsw %1\n\tfnclex\n\tfldcw %2" : "=m"(x87After), "=m"(pending) : "m"(ownX87));
       EXPECT_EQ(sseAfter & ~vm::SseControl::flagBits, sse & ~vm::SseControl::flagBits) << trial.description();
       EXPECT_EQ(sseAfter & sse & vm::SseControl::flagBits, sse & vm::SseControl::flagBits) << trial.description();
       EXPECT_EQ(x87After, x87) << trial.description();
+      EXPECT_EQ(pending & ~x87 & 0x3F, 0) << trial.description();
       EXPECT_EQ(trial.check(), "");
     }
-  });
+  };
+  for (const std::uint32_t errorMode : {ERRMODE_IGNORE, ERRMODE_EXCEPT}) forEachKernel(trial, errorMode);
 }
 
 namespace {
@@ -328,13 +340,21 @@ TEST(Frame, CallBacksFindTheResultsOfEarlierRounds) {
 // A quiet NaN raises the invalid flag in the whole rounds of a strided call, but not among the elements behind them.
 TEST(Frame, StridedRoundsShowInFlags) {
   constexpr int never = INT_MAX;
+  // clang-format off
   const std::map<std::string_view, std::array<int, 3>> rounds = {
-      {"sExp", {32, 32, 16}},        {"dExp", {16, 32, 16}},         {"dLn", {32, 32, 16}},
-      {"dLog10", {16, 32, 16}},      {"sLn", {never, never, never}}, {"sSqrt", {never, 32, never}},
-      {"dSqrt", {never, 32, never}}, {"sErfInv", {32, 32, 32}},      {"dErfInv", {16, 16, 32}},
-      {"sSin", {32, 32, 32}},        {"dSin", {32, 32, 32}},         {"sCos", {32, 32, 32}},
-      {"dCos", {32, 32, 32}},        {"sTan", {32, 32, 32}},         {"dTan", {32, 32, 32}},
-      {"sSinCos", {16, 32, 16}},     {"dSinCos", {32, 32, 16}}};
+      {"sSqrt", {never, 32, never}}, {"dSqrt", {never, 32, never}},
+      {"sFdim", {16, 16, 16}}, {"dFdim", {16, 16, 16}}, {"sMaxMag", {16, 16, 16}}, {"dMinMag", {16, 16, 16}},
+      {"sFmod", {32, 32, 32}}, {"dRemainder", {16, 16, 16}},
+      {"sExp", {32, 32, 16}}, {"dExp", {16, 32, 16}},
+      {"sLn", {never, never, never}}, {"dLn", {32, 32, 16}}, {"dLog10", {16, 32, 16}},
+      {"sPow", {32, 32, 32}}, {"dPow", {32, 32, 32}},
+      {"sSin", {32, 32, 32}}, {"dSin", {32, 32, 32}}, {"sCos", {32, 32, 32}}, {"dCos", {32, 32, 32}},
+      {"sTan", {32, 32, 32}}, {"dTan", {32, 32, 32}}, {"sSinCos", {16, 32, 16}}, {"dSinCos", {32, 32, 16}},
+      {"sErf", {32, 32, 32}}, {"dErf", {16, 16, 16}}, {"sErfc", {32, 32, 32}}, {"dErfc", {16, 16, 16}},
+      {"sCdfNorm", {32, 32, 32}}, {"dCdfNorm", {16, 16, 16}},
+      {"sErfInv", {32, 32, 32}}, {"dErfInv", {16, 16, 32}}, {"sErfcInv", {32, 32, 32}}, {"dErfcInv", {16, 16, 16}},
+      {"sCdfNormInv", {32, 32, 32}}, {"dCdfNormInv", {16, 16, 16}}};
+  // clang-format on
   double a[32], r[64], s[64];
   std::memset(a, 0xFF, sizeof a);  // NaNs in both precisions
   for (const auto& [name, round] : rounds)
@@ -345,6 +365,41 @@ TEST(Frame, StridedRoundsShowInFlags) {
         EXPECT_EQ(std::fetestexcept(FE_ALL_EXCEPT), n < round[accuracy] ? 0 : FE_INVALID)
             << name << accuracyNames[accuracy] << ", n = " << n;
       }
+}
+
+// Offsets leave the range of 32 bits. Of such arrays only the pages of the elements exist.
+TEST(Frame, FindsElementsFarApart) {
+  constexpr int n = 40, increment = 60'000'000, largest = 16;
+  constexpr std::size_t size = std::size_t{n} * increment * largest;
+  void* const memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  ASSERT_NE(memory, MAP_FAILED);
+  forEachKernel([&](const Operation& operation, Accuracy accuracy) {
+    // Two arguments and two results, with one element of room between the elements, and once more far apart.
+    std::byte near[4][2 * n * largest] = {};
+    const int sizes[] = {operation.argumentSize(), operation.argumentSize(), operation.resultSize(),
+                         operation.resultSize()};
+    const auto at = [&](int j, int i) {
+      return static_cast<std::byte*>(memory) + j * largest + std::size_t{increment} * i * sizes[j];
+    };
+    std::mt19937_64 random(n);
+    for (int i = 0; i < n; ++i)
+      for (int j = 0; j < 2; ++j) {
+        std::byte* const element = &near[j][2 * i * sizes[j]];
+        (operation.realSize() == 4 ? fill<float> : fill<double>)(element, sizes[j], j, i, random);
+        std::memcpy(at(j, i), element, sizes[j]);
+      }
+    call(operation, accuracy, true, n, {near[0], 2}, {near[1], 2}, {near[2], 2}, {near[3], 2});
+    call(operation, accuracy, true, n, {at(0, 0), increment}, {at(1, 0), increment}, {at(2, 0), increment},
+         {at(3, 0), increment});
+    for (int j = 2; j < 2 + operation.results(); ++j)
+      for (int i = 0; i < n; ++i) {
+        const Bytes got(at(j, i), at(j, i) + sizes[j]),
+            expected(&near[j][2 * i * sizes[j]], &near[j][(2 * i + 1) * sizes[j]]);
+        EXPECT_EQ((operation.realSize() == 4 ? difference<float> : difference<double>)(got, expected), "")
+            << operation.name << ' ' << accuracyNames[accuracy] << ", element " << i;
+      }
+  });
+  munmap(memory, size);
 }
 
 TEST(Frame, EndsWithTheLargestCount) {

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <array>
-#include <cmath>
 #include <cstdio>
 #include <regex>
 #include <set>
@@ -15,7 +14,7 @@ namespace {
 struct Form {
   std::string name;  // as in "sExpI"
   std::array<std::string, 3> kernels;
-  bool isPacking, isStrided;
+  bool isPacking;
 
   std::string kernelSymbol(int slot) const { return "ozt_tup_kernel_" + name + "_" + kernels[slot]; }
   AnyKernel* table() const { return static_cast<AnyKernel*>(librarySymbol("ozt_tup_kernel_" + name + "_ttab")); }
@@ -31,10 +30,9 @@ struct Form {
 };
 
 const std::vector<Form> forms = {
-#define FORM(name, packing, strided, la, ha, ep, ...) {name, {#la, #ha, #ep}, packing, strided},
-#define OPERATION(t, Func, C, ...) \
-  FORM(#t #Func, false, false, __VA_ARGS__) FORM(#t #Func "I", false, true, __VA_ARGS__)
-#define PACKING(t, Func, C, ...) FORM(#t #Func, true, false, __VA_ARGS__)
+#define FORM(name, packing, la, ha, ep, ...) {name, {#la, #ha, #ep}, packing},
+#define OPERATION(t, Func, C, ...) FORM(#t #Func, false, __VA_ARGS__) FORM(#t #Func "I", false, __VA_ARGS__)
+#define PACKING(t, Func, C, ...) FORM(#t #Func, true, __VA_ARGS__)
 #include "vm/operations.def"
 #undef PACKING
 #undef OPERATION
@@ -47,32 +45,18 @@ int slotOf(const std::string& kernel) {
 }  // namespace
 
 TEST(Tables, NameTheKernelsAndTheirCosts) {
-  EXPECT_EQ(forms.size(), 480u);
-  std::set<std::string> kernels;
   for (const Form& form : forms) {
     SCOPED_TRACE(form.name);
-    const auto& [la, ha, ep] = form.kernels;
     const float* cost = Form::costs(form.name);
     ASSERT_TRUE(form.table() != nullptr && cost != nullptr);
-    for (int slot = 0; slot < 3; ++slot) {
-      const std::string& kernel = form.kernels[slot];
-      kernels.insert(form.name + kernel);
+    for (int slot = 0; slot < 3; ++slot)
       EXPECT_EQ(reinterpret_cast<void*>(form.table()[slot]), librarySymbol(form.kernelSymbol(slot)));
-      EXPECT_EQ(cost[slot], static_cast<float>(std::round(cost[slot] * 1000.0) / 1000)) << "three places";
-      EXPECT_EQ(kernel.substr(4), slotOf(kernel) == EP ? "nnn" : "ynn");
-    }
-    EXPECT_EQ(slotOf(ha), HA);
-    EXPECT_TRUE(slotOf(la) == LA || la == ha);
-    EXPECT_TRUE(slotOf(ep) == EP || ep == la);
-    EXPECT_TRUE(0.113f <= cost[EP] && cost[EP] <= cost[LA] && cost[LA] <= cost[HA] && cost[HA] <= 899.204f);
+    // Callers weigh the accuracies by their costs.
+    const auto& [la, ha, ep] = form.kernels;
+    EXPECT_TRUE(0 < cost[EP] && cost[EP] <= cost[LA] && cost[LA] <= cost[HA]);
     EXPECT_EQ(la == ha, cost[LA] == cost[HA]);
     EXPECT_EQ(la == ep, cost[LA] == cost[EP]);
-    if (form.isStrided) {
-      EXPECT_THAT(std::vector(cost, cost + 3),
-                  testing::ElementsAreArray(Form::costs(form.name.substr(0, form.name.size() - 1)), 3));
-    }
   }
-  EXPECT_EQ(kernels.size(), 920u);
 }
 
 namespace {

@@ -13,11 +13,14 @@ TEST(TrigonometricDouble, Accuracy) {
       {-10, 10}, {-0x1p25, 0x1p25}, {-0x1p47, 0x1p47}, {1, greatest}, {-greatest, -0x1p-1022}};
   for (const accuracy::Intervals& intervals : {arguments, quarterTurns<double>()})
     expectAccuracy({
-        {"dSin", arb_sin, intervals, {3.5, 0.53, 6.2e7}},
-        {"dCos", arb_cos, intervals, {3.5, 0.53, 3.5}},
-        {"dTan", arb_tan, intervals, {3.8, 0.53, 5300}},
-        {"dSinCos", arb_sin_cos, intervals, {1.7, 0.53, 6.2e7}},
+        accuracy::Row("dSin", arb_sin, intervals, {3.5, 0.53, 6.2e7}).within(1),
+        accuracy::Row("dCos", arb_cos, intervals, {3.5, 0.53, 3.5}).within(1),
+        {"dTan", arb_tan, intervals, {3, 0.53, 5300}},
+        accuracy::Row("dSinCos", arb_sin_cos, intervals, {1.7, 0.53, 6.2e7}).within(1),
     });
+  // A remainder that is rounded twice costs most here.
+  constexpr double nextToPole = 0x1.ae08d5a3480bep36;
+  expectAccuracy({accuracy::Row("dTan", arb_tan, {{nextToPole, nextToPole}}, {3, 0.53, 5300}).tries(1)});
   // Where the short reduction of EP ends, its short polynomial does too.
   const accuracy::Intervals large = {{0x1.0000000000001p24, 0x1p47}, {0x1p47, greatest}};
   expectAccuracy({{"dSin", arb_sin, large, {3.5, 0.53, 0.53}}, {"dSinCos", arb_sin_cos, large, {1.7, 0.53, 0.53}}});

@@ -3,6 +3,7 @@
 #include <mpfr.h>
 
 #include <cstdio>
+#include <string>
 #include <type_traits>
 
 /// Constants as their formulas: a number of 1,536 bits (2/pi alone needs some 1,200) and a way to print tables of it.
@@ -44,6 +45,7 @@ class Real {
   BINARY(operator/, div)
   BINARY(pow, pow)
   UNARY(operator-, neg)
+  UNARY(abs, abs)
   UNARY(rint, rint)
   UNARY(sqrt, sqrt)
   UNARY(exp, exp)
@@ -104,4 +106,15 @@ void table(const char* name, int count, Formula formula) {
   for (int j = 0; j < count; ++j)
     std::printf(single ? "%af,\n" : "%a,\n", static_cast<double>(static_cast<T>(Real(formula(j)))));
   std::printf("};\n");
+}
+
+/// The same for a family of tables, name<type, length>: its members are told apart as template arguments.
+template <class T, class Formula>
+void member(const char* name, int count, Formula formula) {
+  const std::string type = std::is_same_v<T, float> ? "float" : "double";
+  std::printf("template <>\n");
+  table<T>((name + ("<" + type) + ", " + std::to_string(count) + ">").c_str(), count, formula);
+}
+inline void family(const char* name) {
+  std::printf("template <class, int>\ninline constexpr void* %s = nullptr;\n", name);
 }

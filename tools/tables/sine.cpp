@@ -1,35 +1,44 @@
-// Sines and cosines of the multiples of pi/16, with what the numbers lack.
+// Sines and cosines of the multiples of pi/16, with what the numbers lack, and polynomials for the angles between.
 #include <bit>
 #include <cstdint>
-#include <string>
 
-#include "tools/tables/real.hpp"
+#include "tools/tables/angles.hpp"
 
 namespace {
 template <class T, class Bits>
-void nodes(const char* type) {
-  const auto print = [=](const char* name, auto formula) {
-    std::printf("template <>\n");
-    table<T>((std::string(name) + "<" + type + ">").c_str(), 16, formula);
-  };
+void nodes() {
   const auto sine = [](int j) { return sinpi(Real(j) / 16); };
   const auto cosine = [](int j) { return cospi(Real(j) / 16); };
-  print("sine16", sine);
-  print("cosine16", cosine);
+  specialised<T>("sine16", "", 16, sine);
+  specialised<T>("cosine16", "", 16, cosine);
   // The upper half of what the cosine lacks above the upper half of what the sine lacks.
   const auto highHalf = [](const Real& x) {
     const Real missing = x - Real(static_cast<double>(static_cast<T>(x)));
     return std::bit_cast<Bits>(static_cast<T>(missing)) >> 4 * sizeof(T);
   };
-  print("sineCosineLow16", [=](int j) -> double {
+  specialised<T>("sineCosineLow16", "", 16, [=](int j) -> double {
     return std::bit_cast<T>(static_cast<Bits>(highHalf(cosine(j)) << 4 * sizeof(T) | highHalf(sine(j))));
   });
+}
+
+template <class T>
+void polynomials(int steps, int degree, const Real& largestArgument) {
+  polynomialOfRest<T>(
+      "sineOfRest", [](const Real& r) { return sin(r) / r; }, steps, degree, largestArgument);
+  polynomialOfRest<T>(
+      "cosineOfRest", [](const Real& r) { return cos(r); }, steps, degree, largestArgument);
 }
 }  // namespace
 
 int main() {
   for (const char* name : {"sine16", "cosine16", "sineCosineLow16"})
     std::printf("template <class> constexpr int %s = 0;\n", name);
-  nodes<float, std::uint32_t>("float");
-  nodes<double, std::uint64_t>("double");
+  nodes<float, std::uint32_t>();
+  nodes<double, std::uint64_t>();
+
+  for (const char* name : {"sineOfRest", "cosineOfRest"})
+    std::printf("template <class, int> constexpr int %s = 0;\n", name);
+  polynomials<float>(16, 1, 0x1p19);
+  polynomials<double>(16, 3, 0x1.8p46);
+  polynomials<double>(2, 5, 0x1.8p46);
 }

@@ -9,25 +9,30 @@
 /// The calling thread's floating-point control during a kernel call.
 namespace vm {
 
-/// The x87 control word with all exceptions masked for as long as this lives.
-class X87Mask {
+/// The x87 unit as scalar code wants it, for as long as this lives: 64 bits, to nearest, every exception masked.
+class X87Control {
  public:
   void apply() {
     if (applied) return;
     applied = true;
     asm volatile("fnstcw %0" : "=m"(saved));
-    if ((saved & allMasked) == allMasked) return;
+    if ((saved & controlBits) == wanted) return;
     changed = true;
-    const std::uint16_t masked = saved | allMasked;
     // A pending exception would trap at the load of the new word.
-    asm volatile("fnclex\n\tfldcw %0" : : "m"(masked));
+    if ((saved & exceptionMasks) != exceptionMasks) asm volatile("fnclex");
+    asm volatile("fldcw %0" : : "m"(wanted));
   }
-  ~X87Mask() {
-    if (changed) asm volatile("fldcw %0" : : "m"(saved));
+  ~X87Control() {
+    if (!changed) return;
+    // What the call has raised, in reports perhaps, would trap once the caller's word unmasks it.
+    std::uint16_t raised;
+    asm volatile("fnstsw %0" : "=m"(raised));
+    if (raised & ~saved & exceptionMasks) asm volatile("fnclex");
+    asm volatile("fldcw %0" : : "m"(saved));
   }
 
  private:
-  static constexpr std::uint16_t allMasked = 0x3F;
+  static constexpr std::uint16_t wanted = 0x033F, controlBits = 0x0F3F, exceptionMasks = 0x3F;
   std::uint16_t saved = 0;
   bool applied = false, changed = false;
 };
@@ -61,17 +66,18 @@ class Environment {
   static constexpr std::uint32_t keepSubnormals = 0x1F80, flushSubnormals = 0x9FC0;
   const std::uint64_t mode = ozt_tup_kernel_GetMode();
   const SseControl control{(mode & TupModeFlush) == TupModeFlushOn ? flushSubnormals : keepSubnormals};
-  X87Mask x87;
+  X87Control x87;
 };
 
 /// Exceptions masked and nothing else: for kernels that don't read the thread's mode.
 class MaskedExceptions {
  public:
   MaskedExceptions() { x87.apply(); }
+  void beforeSpecials() {}
 
  private:
   const SseControl control{(_mm_getcsr() & SseControl::controlBits) | SseControl::exceptionMasks};
-  X87Mask x87;
+  X87Control x87;
 };
 
 /// For kernels that only move bits, and for those inside a call that has an environment: reading the control register

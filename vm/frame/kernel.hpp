@@ -3,9 +3,10 @@
 #include <cstdint>
 
 #include "vm/frame/dispatch.hpp"
-#include "vm/frame/vectors.hpp"
 #include "vm/frame/environment.hpp"
 #include "vm/frame/error_report.hpp"
+#include "vm/frame/large_elements.hpp"
+#include "vm/frame/vectors.hpp"
 
 /// The frame of every element-wise kernel. A function brings only its mathematics:
 ///
@@ -20,7 +21,7 @@
 ///   V apply(V x…)                      in place of `core`, when no lane is ever special; may take a Compare too
 ///   void apply(V x…, V& r1, V& r2)     the same with two results
 ///   Mask settle(V x…, V& y…, Mask)     settles some of the special lanes at once and returns those that remain
-///   void large(V x, V& y…)             in its place, when infinities and NaNs are all that remains
+///   void large(V x, V& y…)             in its place, when infinities and NaNs are all that remains; one argument only
 ///   int special(x…, T& y…)             0 or the status to report; `void` when the function never reports
 ///   vectors                            vectors in a main round
 ///   stridedVectors                     the same in strided calls, where it shows in the flags: the elements behind
@@ -69,6 +70,7 @@ class Kernel {
   static constexpr bool applyCompares = requires { &F::template apply<Compare::Quiet>; };
   static constexpr bool neverSpecial = applyCompares || requires { &F::apply; };
   static constexpr bool settlesLarge = requires { &F::large; };
+  static_assert(!settlesLarge || arguments == 1);
   static constexpr int stridedVectors = [] {
     if constexpr (requires { F::stridedVectors; })
       return F::stridedVectors;
@@ -106,15 +108,16 @@ class Kernel {
       directly(f, call, whole);
     } else {
       // Through copies, block by block.
-      alignas(64) Argument x[arguments][block];
-      alignas(64) Result y[results][block];
+      Room<Argument, block> x[arguments];
+      Room<Result, block> y[results];
       for (long i = 0; i < whole; i += block) {
         Part part{i, std::min<long>(block, whole - i), {}, {}};
-        for (int j = 0; j < arguments; ++j) part.x[j] = collect(call.a[j].at(i), call.a[j].increment, part.n, x[j]);
-        for (int j = 0; j < results; ++j) part.y[j] = call.r[j].increment == 1 ? call.r[j].at(i) : y[j];
+        for (int j = 0; j < arguments; ++j)
+          part.x[j] = collect(call.a[j].at(i), call.a[j].increment, part.n, x[j].elements);
+        for (int j = 0; j < results; ++j) part.y[j] = call.r[j].increment == 1 ? call.r[j].at(i) : y[j].elements;
         compute(f, part, call, environment);
         for (int j = 0; j < results; ++j)
-          if (call.r[j].increment != 1) distribute(y[j], part.n, call.r[j].at(i), call.r[j].increment);
+          if (call.r[j].increment != 1) distribute(y[j].elements, part.n, call.r[j].at(i), call.r[j].increment);
       }
     }
     if (whole < call.n) finishOneByOne(f, call, whole, environment);
@@ -173,42 +176,29 @@ class Kernel {
     return i;
   }
 
-  /// Some vectors with large elements among them. Those are put side by side to be settled, so that a few cost little.
+  /// Some vectors with large elements among them, which are settled side by side.
   [[gnu::noinline]] static long largeBlock(const F f, const Part& part, const Call& call, long first,
                                            typename F::Environment& environment) {
-    constexpr int most = 32;
-    const int vectors = std::min<long>((part.n - first) / lanes, most);
-    typename R::Mask masks[most];
-    Elements<most + 1> large;
-    int n = 0;
+    LargeElements<F> large;
+    const int vectors = std::min<long>((part.n - first) / lanes, large.mostVectors);
     for (int v = 0; v < vectors; ++v) {
       const long i = first + v * lanes;
       Pass pass, test;
       pass.x[0] = test.x[0] = load(part.x[0] + i);
       // First for the test alone: where no lane is ordinary, the rest of the arithmetic isn't needed.
-      const typename R::Mask mask = masks[v] = vectorPath<Compare::Signalling>(f, test);
+      const auto mask = static_cast<typename R::Mask>(vectorPath<Compare::Signalling>(f, test));
       if (mask != allLanes) {
         vectorPath<Compare::Signalling>(f, pass);
         for (int j = 0; j < results; ++j) store(part.y[j] + i, pass.y[j]);
       }
-      store(large.x[0] + n, compress(mask, pass.x[0]));
-      n += std::popcount(mask);
+      large.add(mask, pass.x[0]);
     }
-    store(large.x[0] + n, A(Argument(0)));
-    for (int k = 0; k < n; k += lanes) {
-      Pass pass;
-      pass.x[0] = load(large.x[0] + k);
-      settleLarge(f, pass);
-      for (int j = 0; j < results; ++j) store(large.y[j] + k, pass.y[j]);
-    }
-    n = 0;
+    large.settle(f);
     for (int v = 0; v < vectors; ++v) {
       const long i = first + v * lanes;
-      const typename R::Mask mask = masks[v];
       Pass pass[1];
-      pass->x[0] = expand(mask, load(large.x[0] + n), Argument(0));
-      for (int j = 0; j < results; ++j) pass->y[j] = expand(mask, load(large.y[j] + n), load(part.y[j] + i));
-      n += std::popcount(mask);
+      for (int j = 0; j < results; ++j) pass->y[j] = load(part.y[j] + i);
+      large.take(v, pass->x[0], pass->y);
       if (const std::uint64_t left = isAny<Infinity | NotANumber>(pass->x[0]); left != 0) [[unlikely]] {
         environment.beforeSpecials();
         publish(part, call, i);
@@ -263,7 +253,7 @@ class Kernel {
   }
   template <class T>
   static void finishBefore(std::uint64_t& test, const Vec<std::complex<T>>& y) {
-    asm("" : "+r"(test) : "vm"(y.re.v), "vm"(y.im.v));
+    asm("" : "+r"(test) : "vm"(y.first.v), "vm"(y.second.v));
   }
 
   /// Whole rounds of a strided call, from and to their places. For functions so simple that copying would take longer
@@ -341,10 +331,6 @@ class Kernel {
     }
   }
 
-  [[gnu::always_inline]] static void settleLarge(const F& f, Pass& p) {
-    onAll([&](auto&... xy) { f.large(xy...); }, p.x, p.y);
-  }
-
   /// What the function settles by vector steps, and the error mode; returns the lanes left for scalar code.
   template <int V>
   [[gnu::always_inline]] static std::uint64_t settle(const F& f, Pass (&pass)[V], std::uint64_t special,
@@ -356,7 +342,7 @@ class Kernel {
       if (mask == 0) continue;
       if constexpr (settlesLarge) {
         Pass large = pass[v];
-        settleLarge(f, large);
+        LargeElements<F>::settle(f, large.x[0], large.y);
         for (int j = 0; j < results; ++j) pass[v].y[j] = select(mask, large.y[j], pass[v].y[j]);
         left &= ~(allLanes << (v * lanes)) | std::uint64_t{isAny<Infinity | NotANumber>(pass[v].x[0])} << (v * lanes);
         continue;

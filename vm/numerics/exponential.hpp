@@ -5,11 +5,81 @@
 #include <cstdint>
 
 #include "exp2.inc"
+#include "simd/pairs.hpp"
+#include "simd/polynomial.hpp"
+#include "vm/frame/dispatch.hpp"
 #include "vm/frame/error_report.hpp"
 #include "vm/frame/vectors.hpp"
 
-/// e^x in scalar arithmetic, for the elements that vector code leaves.
 namespace vm {
+
+/// b^x = 2^k b^r with k a multiple of 1/n.
+template <class T, int n>
+struct Steps {
+  using V = Vec<T>;
+  V k, r;
+  V rest;                  // what r lost in rounding
+  V coarse;                // r without the lower part of k log_b 2, for the least accuracy
+  typename V::Bits index;  // its low bits are those of k behind the point
+
+  /// 2^k without its exponent, and what is missing from it as a fraction of it.
+  V power() const { return lookup(exp2High<T, n>, index); }
+  V missing() const { return lookup(exp2Low<T, n>, index); }
+  /// b^x, p being (b^r - 1) / r.
+  V value(V p) const { return scale(fma(fma(p, r, missing()), power(), power()), k); }
+};
+
+/// The logarithm of 2 to some base.
+template <class T>
+struct LogarithmOf2 {
+  T reciprocal, high, low;
+};
+template <class T>
+inline constexpr LogarithmOf2<T> ln2;
+template <>
+inline constexpr LogarithmOf2<float> ln2<float> = {0x1.715476p0f, 0x1.62e43p-1f, -0x1.05c61p-29f};
+template <>
+inline constexpr LogarithmOf2<double> ln2<double> = {0x1.71547652b82fep0, 0x1.62e42fefa39efp-1, 0x1.abc9e3b39803fp-56};
+
+/// For b^(x + low): k is the multiple of 1/n nearest to x / log_b 2, or with `towardZero` the one below, so that r
+/// isn't negative.
+template <int n, int Direction = nearestEven, class T, class Low = Nothing>
+[[gnu::always_inline]] inline Steps<T, n> steps(Vec<T> x, const LogarithmOf2<T>& log2, Low low = {}) {
+  using V = Vec<T>;
+  // A sum with this has as many bits behind the point as k.
+  static constexpr T fractions = (V::count == 16 ? T(0x1.8p23) : T(0x1.8p52)) / n;
+  const V t = fma<Direction>(x, log2.reciprocal, fractions), k = t - V(fractions);
+  const V coarse = fnma(k, log2.high, x), r = fnma(k, log2.low, coarse) + low;
+  return {k, r, fnma(k, log2.low, coarse - r) + low, coarse, bits(t)};
+}
+
+/// e^(x + low) for ordinary results.
+template <Accuracy A, class Low = Nothing>
+[[gnu::always_inline]] inline Vec<double> exponential(Vec<double> x, Low low = {}) {
+  const auto s = steps<8, towardZero>(x, ln2<double>, low);
+  if constexpr (A == EP) {
+    const auto p =
+        polynomial(s.coarse, 0x1.fffffe7109a3p-1, 0x1.000090ee70bf8p-1, 0x1.550bf0b8c5804p-3, 0x1.646ae66c82c5dp-5);
+    return scale(fma(s.power() * s.coarse, p, s.power()), s.k);
+  } else {
+    const auto p = polynomial(s.r, 0x1.000000000001p0, 0x1.fffffffffc27cp-2, 0x1.555555581ecfp-3, 0x1.5555535a28874p-5,
+                              0x1.1111d488f67bep-7, 0x1.6bc377afab2ep-10, 0x1.b28056ea3d8b9p-13);
+    if constexpr (A == HA) return s.value(p);
+    return scale(fma(s.power() * s.r, p, s.power()), s.k);
+  }
+}
+template <Accuracy A, class Low = Nothing>
+[[gnu::always_inline]] inline Vec<float> exponential(Vec<float> x, Low low = {}) {
+  constexpr float slope = 0x1.05986ep0f;  // e^r is close to 1 + slope r
+  constexpr float c0 = 0x1.fff44ep-2f, c1 = 0x1.5aefe2p-3f;
+  const auto s = steps<16, towardZero>(x, ln2<float>, low);
+  const Vec<float> power = scale(s.power(), s.k);
+  if constexpr (A == EP) return fma(s.coarse, slope, 1.0f) * power;
+  const Vec<float> first = A == HA ? s.missing() + s.r : s.r;
+  return fma(power, fma(fma(s.r, c1, c0), s.r * s.r, first), power);
+}
+
+// The rest is scalar arithmetic, for the elements that vector code leaves.
 
 /// 2^n for a normal result.
 inline double power2(int n) { return std::bit_cast<double>(static_cast<std::uint64_t>(n + 1023) << 52); }
@@ -21,6 +91,7 @@ struct Exponential {
 
   /// Rounded once, subnormal results too.
   double value() const {
+    if (exponent < -1080) return 0;
     const double sum = high + tail;
     if (exponent + (sum >= 1) > -1022) return sum * power2(exponent / 2) * power2(exponent - exponent / 2);
     // 60 binary orders higher nothing is lost yet. What leaves the subnormal range is an upper part that is exact there
@@ -32,19 +103,24 @@ struct Exponential {
   }
 };
 
-/// For |x| < 2^16: x = (64 m + j) ln2/64 + r, a table of 64 pairs and a polynomial of degree 6 in r.
+/// 2^(steps/64) e^r for whole steps and |r| <= ln2/128: a table of 64 pairs and a polynomial of degree 6.
+inline Exponential exponential(double steps, double r) {
+  constexpr double c3 = 0x1.55555555548f8p-3, c4 = 0x1.5555555558fccp-5, c5 = 0x1.111123aaf20d3p-7,
+                   c6 = 0x1.6c16a1c2a3ffdp-10;
+  const int n = static_cast<int>(steps), j = n & 63;
+  const double p = r + ((((r * c6 + c5) * r + c4) * r + c3) * r + 0.5) * r * r;
+  return {exp2High<double, 64>[j], exp2High<double, 64>[j] * (p + exp2Low<double, 64>[j]), (n - j) / 64};
+}
+
+/// For |x| < 2^51.
+inline double nearestInteger(double x) { return x + 0x1.8p52 - 0x1.8p52; }
+
+/// e^x for |x| < 2^16.
 inline Exponential exponential(double x) {
   constexpr double perStep = 0x1.71547652b82fep+6;  // 64 / ln 2
   constexpr double stepHigh = 0x1.62e42fefap-7, stepLow = 0x1.cf79abc9e3b3ap-46;
-  constexpr double integers = 0x1.8p52;  // a sum with this is an integer
-  constexpr double c3 = 0x1.55555555548f8p-3, c4 = 0x1.5555555558fccp-5, c5 = 0x1.111123aaf20d3p-7,
-                   c6 = 0x1.6c16a1c2a3ffdp-10;
-
-  const double steps = x * perStep + integers - integers;
-  const int n = static_cast<int>(steps), j = n & 63;
-  const double r = (x - steps * stepHigh) - steps * stepLow;
-  const double p = r + ((((r * c6 + c5) * r + c4) * r + c3) * r + 0.5) * r * r;
-  return {exp2High64[j], exp2High64[j] * (p + exp2Low64[j]), (n - j) / 64};
+  const double steps = nearestInteger(x * perStep);
+  return exponential(steps, (x - steps * stepHigh) - steps * stepLow);
 }
 
 /// Where an exponential function leaves the range of its numbers.

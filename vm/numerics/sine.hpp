@@ -1,8 +1,8 @@
 #pragma once
 
+#include "simd/polynomial.hpp"
 #include "sine.inc"
 #include "vm/numerics/angle.hpp"
-#include "simd/polynomial.hpp"
 
 /// Sine and cosine, for the kernels that give one of them and for those that give both: what a kernel doesn't use is
 /// not computed.
@@ -45,14 +45,7 @@ template <class T>
   const V s = find(sine16<T>), c = find(cosine16<T>);
   const V cLow = find(sineCosineLow16<T>), sLow(bits(cLow) << bitsOfT / 2);
   const V r = x.high, r2 = r * r;
-  V p, q;
-  if constexpr (V::count == 16) {
-    p = polynomial(r2, -0x1.555554p-3, 0x1.10f83p-7);
-    q = polynomial(r2, -0x1.fffffcp-2, 0x1.552c0ap-5);
-  } else {
-    p = polynomial(r2, -0x1.5555555555555p-3, 0x1.111111110e99dp-7, -0x1.a01a00ed01edep-13, 0x1.71c97d22a73ddp-19);
-    q = polynomial(r2, -0x1.ffffffffffffcp-2, 0x1.555555554e8d6p-5, -0x1.6c16c075d73f8p-10, 0x1.9ffd7d9d749bcp-16);
-  }
+  const V p = polynomial(r2, sineOfRest<T, 16>), q = polynomial(r2, cosineOfRest<T, 16>);
 
   const V sine = fma(c, r, s), cosine = fnma(s, r, c);
   const V sineError = fma(cLow, r, fms(c, r, sine - s)), cosineError = fma(sLow, r, fms(s, r, c - cosine));

@@ -29,6 +29,57 @@ enum GaussianMethod : int {
 OZT_EXPORT int _gaksRngGaussian(int method, Stream* stream, int n, float* r, float a, float sigma);
 OZT_EXPORT int _gakdRngGaussian(int method, Stream* stream, int n, double* r, double a, double sigma);
 
+/// n vectors of a dimension, one after the other: a + T z with Gaussian z, which the method draws. T is a lower
+/// triangle, in one of these forms.
+enum TriangleStorage : int {
+  TriangleFull,    // by rows; what lies above the diagonal isn't read
+  TrianglePacked,  // by columns, without gaps
+  TriangleDiagonal,
+};
+OZT_EXPORT int _gaksRngGaussianMV(int method, Stream* stream, int n, float* r, int dimension, int storage,
+                                  const float* a, const float* t);
+OZT_EXPORT int _gakdRngGaussianMV(int method, Stream* stream, int n, double* r, int dimension, int storage,
+                                  const double* a, const double* t);
+
 /// With displacement a and scale beta: the density is exp(-(x - a) / beta) / beta from a on.
 OZT_EXPORT int _gaksRngExponential(int method, Stream* stream, int n, float* r, float a, float beta);
 OZT_EXPORT int _gakdRngExponential(int method, Stream* stream, int n, double* r, double a, double beta);
+
+/// Weibull with shape alpha: ((x - a) / beta)^alpha is exponential.
+OZT_EXPORT int _gaksRngWeibull(int method, Stream* stream, int n, float* r, float alpha, float a, float beta);
+OZT_EXPORT int _gakdRngWeibull(int method, Stream* stream, int n, double* r, double alpha, double a, double beta);
+
+/// The same with ((x - a) / beta)^2.
+OZT_EXPORT int _gaksRngRayleigh(int method, Stream* stream, int n, float* r, float a, float beta);
+OZT_EXPORT int _gakdRngRayleigh(int method, Stream* stream, int n, double* r, double a, double beta);
+
+/// For Laplace, Cauchy and Gumbel numbers the method word isn't read. Gumbel's are the logarithms of exponential ones.
+OZT_EXPORT int _gaksRngLaplace(int method, Stream* stream, int n, float* r, float a, float beta);
+OZT_EXPORT int _gakdRngLaplace(int method, Stream* stream, int n, double* r, double a, double beta);
+OZT_EXPORT int _gaksRngCauchy(int method, Stream* stream, int n, float* r, float a, float beta);
+OZT_EXPORT int _gakdRngCauchy(int method, Stream* stream, int n, double* r, double a, double beta);
+OZT_EXPORT int _gaksRngGumbel(int method, Stream* stream, int n, float* r, float a, float beta);
+OZT_EXPORT int _gakdRngGumbel(int method, Stream* stream, int n, double* r, double a, double beta);
+
+/// b + beta e^x with x Gaussian, of mean a and standard deviation sigma. The method says how that is drawn.
+enum LognormalMethod : int { LognormalBoxMuller2, LognormalInverse };
+OZT_EXPORT int _gaksRngLognormal(int method, Stream* stream, int n, float* r, float a, float sigma, float b,
+                                 float beta);
+OZT_EXPORT int _gakdRngLognormal(int method, Stream* stream, int n, double* r, double a, double sigma, double b,
+                                 double beta);
+
+/// 1 with probability p, else 0.
+OZT_EXPORT int _gakiRngBernoulli(int method, Stream* stream, int n, std::int32_t* r, double p);
+/// The number of failures before the first success, each trial being one with probability p.
+OZT_EXPORT int _gakiRngGeometric(int method, Stream* stream, int n, std::int32_t* r, double p);
+
+/// Poisson with a mean from above 0 to below 2^31. Results that approximate are off by up to 0.0006 in probability.
+enum PoissonMethod : int { PoissonExact, PoissonApproximate };
+OZT_EXPORT int _gakiRngPoisson(int method, Stream* stream, int n, std::int32_t* r, double lambda);
+
+/// The successes among some trials, each being one with probability p.
+OZT_EXPORT int _gakiRngBinomial(int method, Stream* stream, int n, std::int32_t* r, int trials, double p);
+
+/// The marked elements in a sample from a lot, none drawn twice.
+OZT_EXPORT int _gakiRngHypergeometric(int method, Stream* stream, int n, std::int32_t* r, int lot, int sample,
+                                      int marked);

@@ -129,7 +129,10 @@ int readChunk(Source& in, int version, Stream* stream) {
 
   void* data = rng::allocate(size);
   if (data == nullptr) return RngStatusNoMemory;
-  int status = in.read(data, size) ? __gakAddChunk(stream, id, key, data, size) : RngStatusFileRead;
+  const bool isRead = in.read(data, size);
+  // The set-up of a distribution follows from its parameters. It is made anew rather than trusted.
+  if (id >= ChunkPoisson && id <= ChunkHypergeometric) std::memset(data, 0, size);
+  int status = isRead ? __gakAddChunk(stream, id, key, data, size) : RngStatusFileRead;
   const bool taken = status == RngStatusOk && stream->chunks->data == data;
   if (!taken) ozt_serv_deallocate(data);
   return status;

@@ -1,7 +1,6 @@
 // e^x, single precision. x = k ln 2 + r with k a multiple of 1/16 and 0 <= r < ln2 / 16. 2^k comes from a table of
 // sixteen values in a register and the scale instruction, e^r - 1 from r + r^2 (c0 + c1 r), for EP from a line.
 // Worst errors over all floats: HA 0.731 ulp at -0x1.0bed02p-13, LA 2.60 at 0x1.61b5c2p+6, EP 2^-12.1.
-#include "exp2.inc"
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/exponential.hpp"
 
@@ -33,22 +32,7 @@ struct Exp : Unary<float, "vsExp"> {
 
   template <Compare C>
   Mask core(V x, V& y) const {
-    constexpr float log2e = 0x1.715476p0f, ln2High = 0x1.62e43p-1f, ln2Low = -0x1.05c61p-29f;
-    constexpr float sixteenths = 0x1.8p19f;  // a sum with this keeps four bits behind the point
-    constexpr float slope = 0x1.05986ep0f;   // e^r is close to 1 + slope r
-    constexpr float c0 = 0x1.fff44ep-2f, c1 = 0x1.5aefe2p-3f;
-
-    const V t = fma<towardZero>(x, log2e, sixteenths);
-    const V k = t - V(sixteenths);
-    const V power = scale(lookup(load(exp2High16), bits(t)), k);
-    V r = fnma(k, ln2High, x);
-    if constexpr (A == EP) {
-      y = fma(r, slope, 1.0f) * power;
-    } else {
-      r = fnma(k, ln2Low, r);
-      const V first = A == HA ? lookup(load(exp2Low16), bits(t)) + r : r;
-      y = fma(power, fma(fma(r, c1, c0), r * r, first), power);
-    }
+    y = exponential<A>(x);
     return lessEqual<C>(V(ordinary), abs(x));
   }
 

@@ -1,10 +1,9 @@
-// The square root from the processor's estimate of 1/sqrt(x). Times x it is g, near the root; half of it is h, near
-// 1/(2 g). A step of Goldschmidt's brings both closer. The last step corrects g alone, by 1/2 - g h, which is blind to
-// half of the rounding error of g, or for HA by x - g g, which sees all of it.
+// The square root. See SquareRoot for the method.
 // Worst errors in ulps: LA 0.80 of all singles and 1.4 of 10^7 doubles, HA 0.56 and 0.76, EP 739 and 3.5e7.
 #include <limits>
 
 #include "vm/frame/exports.hpp"
+#include "vm/numerics/square_root.hpp"
 
 namespace vm {
 namespace {
@@ -19,18 +18,12 @@ struct Sqrt : Unary<T, ""> {
   template <Compare C>
   Mask core(V x, V& root) const {
     const V estimate = reciprocalRootEstimate(x);
-    V g = x * estimate, h = estimate * T(0.5);
-    if constexpr (!single && A != EP) {
-      const V c = fnma(g, h, T(0.5));
-      g = fma(g, c, g);
-      h = fma(h, c, h);
-    }
+    SquareRoot<V> near(x, estimate);
+    if constexpr (!single && A != EP) near.step();
     if constexpr (A == HA)
-      root = corrected<C>(x, g, h, estimate);
-    else if constexpr (single && A == EP)
-      root = g;
+      root = corrected<C>(x, near, estimate);
     else
-      root = fma(g, fnma(g, h, T(0.5)), g);
+      root = single && A == EP ? near.g : near.corrected();
     // Zeros, which are frequent, and infinity are their own roots.
     Mask special = isAny<Zero | Infinity | NegativeFinite>(x);
     if (special != 0) [[unlikely]] {
@@ -40,17 +33,17 @@ struct Sqrt : Unary<T, ""> {
     return special;
   }
 
-  /// g + h (x - g g). The difference of a tiny x would be subnormal, so it is taken at a greater scale.
+  /// The difference x - g g of a tiny x would be subnormal, so it is taken at a greater scale.
   template <Compare C>
-  static V corrected(V x, V g, V h, V estimate) {
+  static V corrected(V x, SquareRoot<V> root, V estimate) {
     constexpr T shift = single ? 39 : 458, tinyFrom = single ? 0x1p39 : 0x1p458;
-    V difference = fnma(g, g, x);
+    V difference = fnma(root.g, root.g, x);
     if (const Mask tiny = less<C>(V(tinyFrom), estimate); tiny != 0) [[unlikely]] {
-      const V k = select(tiny, V(shift), V(T(0))), scaled = scale(g, k);
+      const V k = select(tiny, V(shift), V(T(0))), scaled = scale(root.g, k);
       difference = fnma(scaled, scaled, scale(x, k + k));
-      h = scale(h, -(k + k));
+      root.h = scale(root.h, -(k + k));
     }
-    return fma(h, difference, g);
+    return root.corrected(difference);
   }
 
   /// Of negative numbers. The comparison raises the flag of subnormal ones.

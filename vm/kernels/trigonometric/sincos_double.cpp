@@ -23,10 +23,7 @@ struct SinCos : TwoResults<double, "vdSinCos"> {
     } else if constexpr (A == LA) {
       const auto [quarters, r, rest] = reduceByParts<2, false>(a);
       const V r2 = r * r;
-      const V p = polynomial(r2, -0x1.5555555555547p-3, 0x1.111111110f5c8p-7, -0x1.a01a019bbe562p-13,
-                             0x1.71de353111be3p-19, -0x1.ae5e2faf36628p-26, 0x1.5d835586ffc7fp-33);
-      const V q = polynomial(r2, -0x1.fffffffffff8ep-2, 0x1.555555554ea23p-5, -0x1.6c16c163a17c2p-10,
-                             0x1.a019f7c0aa62cp-16, -0x1.27df21a44b4b9p-22, 0x1.1b80f03b8a00ap-29);
+      const V p = polynomial(r2, sineOfRest<double, 2>), q = polynomial(r2, cosineOfRest<double, 2>);
       const V sine = fma(p * r2, r, r), cosine = fma(q, r2, 1.0);
       const Mask odd = (quarters & 1) == 1;
       s = select(odd, cosine, sine) ^ signOf(V(quarters << 62) ^ x);

@@ -1,20 +1,23 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
+#include <limits>
 
 #include "platform/core.hpp"
-#include "vm/frame/dispatch.hpp"
 #include "vm/frame/environment.hpp"
 #include "vm/frame/error_report.hpp"
+#include "vs/mathematics.hpp"
 #include "vs/rng/chunks.hpp"
 #include "vs/rng/distributions.hpp"
 
-/// What distributions share. exponential.cpp is a model: it draws uniform numbers into the results, block by block, and
-/// transforms them there with vector mathematics. Loops over arrays become vector code by themselves, with fused steps,
+/// What distributions share. exponential.cpp is a model: uniform numbers are drawn into the results, block by block,
+/// and transformed there with vector mathematics. Loops over arrays become vector code by themselves, with fused steps,
 /// square roots, minima and maxima.
 
 namespace rng {
+using namespace vs;
 
 /// Uniform numbers on [a, b), or [0, 1).
 inline int uniform(Stream* stream, int n, float* r, float a = 0, float b = 1) {
@@ -23,6 +26,32 @@ inline int uniform(Stream* stream, int n, float* r, float a = 0, float b = 1) {
 inline int uniform(Stream* stream, int n, double* r, double a = 0, double b = 1) {
   return _gakdRngUniform(0, stream, n, r, a, b);
 }
+
+/// Uniform numbers for integers, whose range those that a generator rounds up to 1 would leave.
+template <class T>
+int uniformBelow1(Stream* stream, int n, T* r) {
+  constexpr T last = 1 - std::numeric_limits<T>::epsilon() / 2;
+  const int status = uniform(stream, n, r);
+  if (status >= 0)
+    for (int i = 0; i < n; ++i) r[i] = std::min(r[i], last);
+  return status;
+}
+
+/// x without its fraction, or the largest integer. x isn't negative.
+template <class T>
+std::int32_t toInteger(T x) {
+  return x < T(0x1p31) ? static_cast<std::int32_t>(x) : std::numeric_limits<std::int32_t>::max();
+}
+
+/// Gaussian and exponential numbers as material for others.
+inline int normal(int method, Stream* stream, int n, float* r, float a = 0, float sigma = 1) {
+  return _gaksRngGaussian(method, stream, n, r, a, sigma);
+}
+inline int normal(int method, Stream* stream, int n, double* r, double a = 0, double sigma = 1) {
+  return _gakdRngGaussian(method, stream, n, r, a, sigma);
+}
+inline int standardExponential(Stream* stream, int n, float* r) { return _gaksRngExponential(0, stream, n, r, 0, 1); }
+inline int standardExponential(Stream* stream, int n, double* r) { return _gakdRngExponential(0, stream, n, r, 0, 1); }
 
 /// Fills r block by block: fill(r, m) writes the next m results, at most `length`, and returns a status. The first
 /// failure ends it.
@@ -45,6 +74,36 @@ int cacheBlock() {
   return holdsMore ? 3 * smallBlock<T> / 2 : smallBlock<T>;
 }
 
+/// Turns each uniform number on [a, b) into a result where it is: transform(m, x) does so for the next m, at most
+/// `length`.
+template <class T, class Transform>
+int fromUniform(int length, Stream* stream, int n, T* r, Transform transform, T a = 0, T b = 1) {
+  return inBlocks(length, n, r, [=](T* x, int m) {
+    const int status = uniform(stream, m, x, a, b);
+    if (status >= 0) transform(m, x);
+    return status;
+  });
+}
+
+/// The next n pairs of uniform numbers, at most so many.
+template <int most, class T>
+int drawPairs(Stream* stream, int n, T* first, T* second) {
+  alignas(64) T u[2 * most];
+  const int status = uniform(stream, 2 * n, u);
+  if (status >= 0)
+    for (int i = 0; i < n; ++i) {
+      first[i] = u[2 * i];
+      second[i] = u[2 * i + 1];
+    }
+  return status;
+}
+
+/// The bound that results get by std::max(x, bound) if the method asks for accuracy.
+template <class T>
+T lowerBound(int method, T a) {
+  return method & RngMethodAccurate ? a : -std::numeric_limits<T>::infinity();
+}
+
 /// What a distribution keeps in a stream from call to call, `fresh` at first; null when there is no memory for it. A
 /// stream that was loaded may bring any bytes: they need a look before one serves as an index or a count.
 template <class Data>
@@ -58,36 +117,66 @@ Data* kept(Stream* stream, ChunkId id, const Data& fresh) {
   return nullptr;
 }
 
-/// As long as this lives, no floating-point exception traps, and vector mathematics brings its special elements to
-/// `answer` only, which gives them finite values. Flags raised meanwhile are forgotten. Arithmetic on nothing but
-/// parameters belongs in a function called from the guarded one: the compiler might move it out of the guard.
-class Guard {
+/// As long as this lives, no floating-point exception traps. Flags raised meanwhile are forgotten.
+class NoTraps {
  public:
-  explicit Guard(ErrorCallBack answer) {
+  NoTraps() {
     asm volatile("fnclex\n\tfnstcw %0" : "=m"(x87));
     const std::uint16_t masked = x87 | 0x3F;
     if (masked != x87) asm volatile("fldcw %0" : : "m"(masked));
     const std::uint32_t maskedSse = sse | vm::SseControl::exceptionMasks;
     if (maskedSse != sse) _mm_setcsr(maskedSse);
-    mode = static_cast<std::uint32_t>(ozt_tup_kernel_SetMode(ERRMODE_CALLBACK));
-    callBack = ozt_tup_kernel_SetErrorCallBack(answer);
   }
-  ~Guard() {
-    ozt_tup_kernel_SetErrorCallBack(callBack);
-    ozt_tup_kernel_SetMode(mode);
+  ~NoTraps() {
     asm volatile("fnclex\n\tfldcw %0" : : "m"(x87));
     _mm_setcsr(sse);
   }
-  Guard(const Guard&) = delete;
+  NoTraps(const NoTraps&) = delete;
 
  private:
   const std::uint32_t sse = _mm_getcsr();
   std::uint16_t x87;
-  std::uint32_t mode;
-  ErrorCallBack callBack;
 };
 
-/// For a Guard: the logarithm of 0 becomes that of the smallest number above it. A stream of the caller's numbers may
+/// As long as this lives, vector mathematics brings its special elements to `answer` only, which gives them finite
+/// values.
+class Answered {
+ public:
+  explicit Answered(ErrorCallBack answer)
+      : mode(static_cast<std::uint32_t>(ozt_tup_kernel_SetMode(ERRMODE_CALLBACK))),
+        callBack(ozt_tup_kernel_SetErrorCallBack(answer)) {}
+  ~Answered() {
+    ozt_tup_kernel_SetErrorCallBack(callBack);
+    ozt_tup_kernel_SetMode(mode);
+  }
+  Answered(const Answered&) = delete;
+
+ private:
+  const std::uint32_t mode;
+  const ErrorCallBack callBack;
+};
+
+/// Runs the body of a distribution without traps. It is a call of its own, or the compiler might compute what depends
+/// on nothing but parameters before it.
+template <class Body>
+[[gnu::noinline]] int apart(const Body& body) {
+  return body();
+}
+template <class Body>
+int withoutTraps(const Body& body) {
+  const NoTraps guard;
+  return apart(body);
+}
+/// The same with an answer to the special elements of vector mathematics.
+template <class Body>
+int guarded(ErrorCallBack answer, const Body& body) {
+  return withoutTraps([&] {
+    const Answered answered(answer);
+    return body();
+  });
+}
+
+/// An answer: the logarithm of 0 becomes that of the smallest number above it. A stream of the caller's numbers may
 /// have negative ones, which else give a NaN.
 template <class T, bool negativesToo = false>
 int logarithmOfZero(ErrorContext* element) {
@@ -96,48 +185,21 @@ int logarithmOfZero(ErrorContext* element) {
   return 0;
 }
 
-/// The accuracy that distributions ask of vector mathematics: singles need more digits of the few that they have.
-template <class T>
-inline constexpr vm::Accuracy usual = sizeof(T) == sizeof(double) ? vm::EP : vm::LA;
-
-/// Calls a kernel from a dispatch table, subnormals kept.
-template <class... Arguments>
-void callKernel(AnyKernel kernel, int n, Arguments... arguments) {
-  const auto mode = static_cast<std::uint32_t>(ozt_tup_kernel_SetMode(TupModeFlushOff));
-  reinterpret_cast<void (*)(int, Arguments...)>(kernel)(n, arguments...);
-  ozt_tup_kernel_SetMode(mode);
-}
-
-#define KERNEL(Func) \
-  (sizeof(T) == sizeof(double) ? ozt_tup_kernel_d##Func##_ttab : ozt_tup_kernel_s##Func##_ttab)[accuracy]
-
-/// Functions of n numbers in place, such as ln(n, x).
-#define IN_PLACE(name, Func)                                  \
-  template <class T>                                          \
-  void name(int n, T* x, vm::Accuracy accuracy = usual<T>) {  \
-    callKernel(KERNEL(Func), n, static_cast<const T*>(x), x); \
-  }
-IN_PLACE(ln, Ln)
-IN_PLACE(sqrt, Sqrt)
-IN_PLACE(sin, Sin)
-IN_PLACE(cos, Cos)
-IN_PLACE(erfInv, ErfInv)
-#undef IN_PLACE
-
-/// The sines replace the angles.
-template <class T>
-void sinCos(int n, T* x, T* cosine, vm::Accuracy accuracy = usual<T>) {
-  callKernel(KERNEL(SinCos), n, static_cast<const T*>(x), x, cosine);
-}
-#undef KERNEL
-
 }  // namespace rng
 
-/// The two C functions of a distribution with parameters a and b of its results' type.
-#define EXPORT_DISTRIBUTION(Name, function)                                                         \
-  OZT_EXPORT int _gaksRng##Name(int method, Stream* stream, int n, float* r, float a, float b) {    \
-    return rng::function(method, stream, n, r, a, b);                                               \
-  }                                                                                                 \
-  OZT_EXPORT int _gakdRng##Name(int method, Stream* stream, int n, double* r, double a, double b) { \
-    return rng::function(method, stream, n, r, a, b);                                               \
+/// The two C functions of a distribution, which call function(method, stream, n, r, parameters...). T is the type of
+/// their results: EXPORT_DISTRIBUTION(Gaussian, gaussian, (T a, T sigma), (a, sigma)).
+#define EXPORT_DISTRIBUTION(Name, function, parameters, arguments)                                           \
+  namespace rng::singles {                                                                                   \
+  using T = float;                                                                                           \
+  OZT_EXPORT int _gaksRng##Name(int method, Stream* stream, int n, T* r, DISTRIBUTION_UNPACKED parameters) { \
+    return function(method, stream, n, r, DISTRIBUTION_UNPACKED arguments);                                  \
+  }                                                                                                          \
+  }                                                                                                          \
+  namespace rng::doubles {                                                                                   \
+  using T = double;                                                                                          \
+  OZT_EXPORT int _gakdRng##Name(int method, Stream* stream, int n, T* r, DISTRIBUTION_UNPACKED parameters) { \
+    return function(method, stream, n, r, DISTRIBUTION_UNPACKED arguments);                                  \
+  }                                                                                                          \
   }
+#define DISTRIBUTION_UNPACKED(...) __VA_ARGS__

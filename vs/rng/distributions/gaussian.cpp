@@ -25,16 +25,12 @@ void toDistances(int n, T* u) {
   sqrt(n, u);
 }
 
-/// The next n points, at most so many, each made of two uniform numbers. The distances are yet to be computed.
+/// The next n points, at most so many. The distances are yet to be computed.
 template <int most, class T>
 int drawPoints(Stream* stream, int n, T* distance, T* angle) {
-  alignas(64) T u[2 * most];
-  const int status = uniform(stream, 2 * n, u);
+  const int status = drawPairs<most>(stream, n, distance, angle);
   if (status >= 0)
-    for (int i = 0; i < n; ++i) {
-      distance[i] = u[2 * i];
-      angle[i] = turn<T> * u[2 * i + 1];
-    }
+    for (int i = 0; i < n; ++i) angle[i] *= turn<T>;
   return status;
 }
 
@@ -108,7 +104,7 @@ int inverse(Stream* stream, int n, T* r, T a, T sigma) {
   });
 }
 
-/// For a Guard: the inverse error function of the bounds becomes that of the numbers next to them.
+/// An answer: the inverse error function of the bounds becomes that of the numbers next to them.
 template <class T>
 int farthest(ErrorContext* element) {
   constexpr double value = sizeof(T) == sizeof(double) ? 5.8635847487551676 : 3.8325068950653076;
@@ -123,11 +119,10 @@ int gaussian(int method, Stream* stream, int n, T* r, T a, T sigma) {
     ErrorCallBack answer;
   } methods[] = {{sines<T>, logarithmOfZero<T>}, {sinesAndCosines<T>, logarithmOfZero<T>}, {inverse<T>, farthest<T>}};
   if (static_cast<unsigned>(method) >= std::size(methods)) return StatusBadArgument;
-  const Guard guard(methods[method].answer);
-  return methods[method].draw(stream, n, r, a, sigma);
+  return guarded(methods[method].answer, [&] { return methods[method].draw(stream, n, r, a, sigma); });
 }
 
 }  // namespace
 }  // namespace rng
 
-EXPORT_DISTRIBUTION(Gaussian, gaussian)
+EXPORT_DISTRIBUTION(Gaussian, gaussian, (T a, T sigma), (a, sigma))

@@ -32,9 +32,12 @@ OZT_EXPORT int _gakiRngUniform(int, Stream* stream, int n, std::int32_t* r, std:
     alignas(64) double x[block];
     const int status = rng::uniform(stream, m, x, a, b);
     if (status >= 0)
-      for (int i = 0; i < m; i += 8)
-        _mm256_mask_storeu_epi32(r + i, rng::lanesOf(i, m),
-                                 _mm512_cvt_roundpd_epi32(_mm512_min_pd(_mm512_load_pd(x + i), last), simd::down));
+      for (int i = 0; i < m; i += 8) {
+        // What lies behind the last number could be a NaN, which may trap.
+        const __mmask8 lanes = rng::lanesOf(i, m);
+        const __m512d number = _mm512_min_pd(_mm512_maskz_load_pd(lanes, x + i), last);
+        _mm256_mask_storeu_epi32(r + i, lanes, _mm512_cvt_roundpd_epi32(number, simd::down));
+      }
     return status;
   });
 }

@@ -248,9 +248,10 @@ struct Blocks {
   std::int64_t n;
   T* r;
 
+  // The number of the block has 32 bits: what a core library leaves above them means nothing.
   static void write(std::int64_t i, std::int64_t, std::int64_t, void* context) {
     const Blocks& blocks = *static_cast<const Blocks*>(context);
-    const std::int64_t begin = i * size, end = std::min(begin + size, blocks.dimension);
+    const std::int64_t begin = static_cast<std::uint32_t>(i) * size, end = std::min(begin + size, blocks.dimension);
     if (end - begin > width)
       blocks.writer.template writeColumns<LongColumn, 2>(begin, end, blocks.point, 0, blocks.n, blocks.r);
     else

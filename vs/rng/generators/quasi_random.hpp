@@ -62,6 +62,7 @@ struct QuasiRandom : Stream {
   /// Of as many streams as the largest int says, each gives one component of every point.
   int leapfrog(std::uint32_t k, int streams) {
     if (streams != std::numeric_limits<int>::max() || k >= dimension) return RngStatusNoLeapfrog;
+    if (!hasTables()) return StatusBadArgument;
     if (k == leapfrogComponent) return RngStatusOk;
     DigitalSequence component = points().component(k);
     bool delivered = pendingCount != 0 && k < dimension - pendingCount;
@@ -77,7 +78,7 @@ struct QuasiRandom : Stream {
   }
 
   int skip(std::uint64_t count) {
-    if (dimension == 0) return StatusBadArgument;  // seeding has failed
+    if (!hasTables()) return StatusBadArgument;
     DigitalSequence sequence = delivering();
     const std::uint64_t points = count / sequence.dimension;
     if (points > lastPoint || points + pointIndex > lastPoint) return RngStatusNoSkipAhead;
@@ -87,7 +88,7 @@ struct QuasiRandom : Stream {
 
   template <class T>
   int numbers(T* r, int n, T a, T b) {
-    if (dimension == 0) return StatusBadArgument;
+    if (!hasTables()) return StatusBadArgument;
     const std::int64_t end = std::int64_t{pointIndex} + n;
     if (end < 0 || end > std::int64_t{lastPoint} + 1) return RngStatusQrngCounterOverflow;
     if (n > 0) {
@@ -99,10 +100,9 @@ struct QuasiRandom : Stream {
   }
 
   int restore(bool) {
-    const bool hasTables = dimension > 0 && (dimension <= maxDimension || points().point != currentPoint);
     const bool valid = leapfrogComponent == everyComponent ? pendingCount < dimension
                                                            : leapfrogComponent < dimension && pendingCount == 0;
-    return hasTables && valid ? RngStatusOk : RngStatusBadFileFormat;
+    return hasTables() && valid ? RngStatusOk : RngStatusBadFileFormat;
   }
 
  protected:
@@ -150,6 +150,16 @@ struct QuasiRandom : Stream {
 
  private:
   Generator& generator() { return static_cast<Generator&>(*this); }
+
+  /// False when seeding has failed, and when a stream has lost the chunks with its tables, as in a copy that ran out of
+  /// memory. The tables in the state are too small then, or empty.
+  bool hasTables() {
+    const DigitalSequence sequence = points();
+    if (dimension == 0 || (dimension > maxDimension && sequence.point == currentPoint)) return false;
+    std::uint32_t any = 0;
+    for (int bit = 0; bit < 32 && any == 0; ++bit) any = sequence.directions[bit * sequence.bitStep];
+    return any != 0;
+  }
 
   DigitalSequence points() {
     DigitalSequence sequence{dimension, pointIndex, currentPoint, bitPlanes[0], 1, planeWords};

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+
+#include "tools/tables/minimax.hpp"
+
+/// A table that is found by its type and perhaps by a number: name<float>, name<float, 16>.
+template <class T, class Formula>
+void specialised(const std::string& name, const std::string& more, int count, Formula formula) {
+  std::printf("template <>\n");
+  table<T>((name + (sizeof(T) == 4 ? "<float" : "<double") + more + ">").c_str(), count, formula);
+}
+
+/// The coefficients of p in f(r) = 1 + r^2 p(r^2), for what is left of arguments in steps of pi / steps. That is more
+/// than half a step where the quotient of a large argument misses the nearest one.
+template <class T, class F>
+void polynomialOfRest(const char* name, F f, int steps, int degree, const Real& largestArgument) {
+  const Real perPi = 1 / Real::pi(), missing = perPi - Real(static_cast<double>(static_cast<T>(perPi)));
+  const Real largest = Real::pi() * (Real(0.5) / steps + largestArgument * sqrt(missing * missing));
+  const auto part = [&](const Real& r2) { return f(sqrt(r2)) - 1; };
+  const Real to = largest * largest, from = to / 64;  // an error next to 0 is lost in the 1
+  const auto c = minimax([&](const Real& r2) { return part(r2) / r2; }, from, to, degree,
+                         [&](const Real& r2) { return part(r2) / (1 + part(r2)); });
+  specialised<T>(name, ", " + std::to_string(steps), degree + 1, [&](int i) { return c[i]; });
+}

@@ -1,0 +1,6 @@
+#pragma once
+
+#include "platform/export.hpp"
+
+/// ln|Gamma(x)|. It is infinite for zero and the negative integers, which raises the flag of a division by zero.
+OZT_EXPORT double __gakdLGamma(double x);
