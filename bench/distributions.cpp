@@ -71,16 +71,24 @@ int main(int argc, char** argv) {
   gsl("Exponential/GSL", [](gsl_rng* engine) { return gsl_ran_exponential(engine, 1); });
 
   // A name, both precisions, and GSL's function with the same parameters.
-#define BESIDE_GSL(Name, gslFunction, ...)                   \
-  own(#Name "/own, single", _gaksRng##Name, 0, __VA_ARGS__); \
-  own(#Name "/own", _gakdRng##Name, 0, __VA_ARGS__);         \
-  gsl(#Name "/GSL", [](gsl_rng* engine) { return gslFunction; })
-  BESIDE_GSL(Rayleigh, gsl_ran_rayleigh(engine, 1), 0, 1);
-  BESIDE_GSL(Weibull, gsl_ran_weibull(engine, 1, 1.5), 1.5, 0, 1);
-  BESIDE_GSL(Laplace, gsl_ran_laplace(engine, 1), 0, 1);
-  BESIDE_GSL(Cauchy, gsl_ran_cauchy(engine, 1), 0, 1);
-  BESIDE_GSL(Gumbel, gsl_ran_gumbel1(engine, 1, 1), 0, 1);
-  BESIDE_GSL(Lognormal, gsl_ran_lognormal(engine, 0, 1), 0, 1, 0, 1);
+#define BESIDE_GSL(name, Name, gslFunction, ...)             \
+  own(#name "/own, single", _gaksRng##Name, 0, __VA_ARGS__); \
+  own(#name "/own", _gakdRng##Name, 0, __VA_ARGS__);         \
+  gsl(#name "/GSL", [](gsl_rng* engine) { return gslFunction; })
+  BESIDE_GSL(Rayleigh, Rayleigh, gsl_ran_rayleigh(engine, 1), 0, 1);
+  BESIDE_GSL(Weibull, Weibull, gsl_ran_weibull(engine, 1, 1.5), 1.5, 0, 1);
+  BESIDE_GSL(Laplace, Laplace, gsl_ran_laplace(engine, 1), 0, 1);
+  BESIDE_GSL(Cauchy, Cauchy, gsl_ran_cauchy(engine, 1), 0, 1);
+  BESIDE_GSL(Gumbel, Gumbel, gsl_ran_gumbel1(engine, 1, 1), 0, 1);
+  BESIDE_GSL(Lognormal, Lognormal, gsl_ran_lognormal(engine, 0, 1), 0, 1, 0, 1);
+  BESIDE_GSL(Gamma 0.3, Gamma, gsl_ran_gamma(engine, 0.3, 1), 0.3, 0, 1);
+  BESIDE_GSL(Gamma 0.8, Gamma, gsl_ran_gamma(engine, 0.8, 1), 0.8, 0, 1);
+  BESIDE_GSL(Gamma 3, Gamma, gsl_ran_gamma(engine, 3, 1), 3, 0, 1);
+  BESIDE_GSL(Beta 0.3 and 0.4, Beta, gsl_ran_beta(engine, 0.3, 0.4), 0.3, 0.4, 0, 1);
+  BESIDE_GSL(Beta 0.3 and 3, Beta, gsl_ran_beta(engine, 0.3, 3), 0.3, 3, 0, 1);
+  BESIDE_GSL(Beta 2 and 3, Beta, gsl_ran_beta(engine, 2, 3), 2, 3, 0, 1);
+  BESIDE_GSL(ChiSquare 3, ChiSquare, gsl_ran_chisq(engine, 3), 3);
+  BESIDE_GSL(ChiSquare 8, ChiSquare, gsl_ran_chisq(engine, 8), 8);
 
   own("Bernoulli/own", _gakiRngBernoulli, 0, 0.3);
   gsl("Bernoulli/GSL", [](gsl_rng* engine) { return gsl_ran_bernoulli(engine, 0.3); });

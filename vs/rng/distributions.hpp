@@ -61,6 +61,16 @@ OZT_EXPORT int _gakdRngCauchy(int method, Stream* stream, int n, double* r, doub
 OZT_EXPORT int _gaksRngGumbel(int method, Stream* stream, int n, float* r, float a, float beta);
 OZT_EXPORT int _gakdRngGumbel(int method, Stream* stream, int n, double* r, double a, double beta);
 
+/// Gamma with shape alpha: (x - a) / beta has the density y^(alpha - 1) e^-y / Gamma(alpha).
+OZT_EXPORT int _gaksRngGamma(int method, Stream* stream, int n, float* r, float alpha, float a, float beta);
+OZT_EXPORT int _gakdRngGamma(int method, Stream* stream, int n, double* r, double alpha, double a, double beta);
+/// Beta with shapes p and q: y = (x - a) / beta has the density y^(p - 1) (1 - y)^(q - 1) / B(p, q).
+OZT_EXPORT int _gaksRngBeta(int method, Stream* stream, int n, float* r, float p, float q, float a, float beta);
+OZT_EXPORT int _gakdRngBeta(int method, Stream* stream, int n, double* r, double p, double q, double a, double beta);
+/// The sum of nu squares of Gaussian numbers. The method word isn't read.
+OZT_EXPORT int _gaksRngChiSquare(int method, Stream* stream, int n, float* r, int nu);
+OZT_EXPORT int _gakdRngChiSquare(int method, Stream* stream, int n, double* r, int nu);
+
 /// b + beta e^x with x Gaussian, of mean a and standard deviation sigma. The method says how that is drawn.
 enum LognormalMethod : int { LognormalBoxMuller2, LognormalInverse };
 OZT_EXPORT int _gaksRngLognormal(int method, Stream* stream, int n, float* r, float a, float sigma, float b,

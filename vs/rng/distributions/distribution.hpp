@@ -43,7 +43,7 @@ std::int32_t toInteger(T x) {
   return x < T(0x1p31) ? static_cast<std::int32_t>(x) : std::numeric_limits<std::int32_t>::max();
 }
 
-/// Gaussian and exponential numbers as material for others.
+/// Gaussian, exponential and gamma numbers as material for others.
 inline int normal(int method, Stream* stream, int n, float* r, float a = 0, float sigma = 1) {
   return _gaksRngGaussian(method, stream, n, r, a, sigma);
 }
@@ -52,6 +52,12 @@ inline int normal(int method, Stream* stream, int n, double* r, double a = 0, do
 }
 inline int standardExponential(Stream* stream, int n, float* r) { return _gaksRngExponential(0, stream, n, r, 0, 1); }
 inline int standardExponential(Stream* stream, int n, double* r) { return _gakdRngExponential(0, stream, n, r, 0, 1); }
+inline int gammaNumbers(Stream* stream, int n, float* r, float alpha, float beta) {
+  return _gaksRngGamma(0, stream, n, r, alpha, 0, beta);
+}
+inline int gammaNumbers(Stream* stream, int n, double* r, double alpha, double beta) {
+  return _gakdRngGamma(0, stream, n, r, alpha, 0, beta);
+}
 
 /// Fills r block by block: fill(r, m) writes the next m results, at most `length`, and returns a status. The first
 /// failure ends it.
@@ -85,9 +91,9 @@ int fromUniform(int length, Stream* stream, int n, T* r, Transform transform, T 
   });
 }
 
-/// The next n pairs of uniform numbers, at most so many.
-template <int most, class T>
-int drawPairs(Stream* stream, int n, T* first, T* second) {
+/// The next n pairs of uniform numbers of type T, at most so many. They can go to arrays of another type.
+template <class T, int most, class To>
+int drawPairs(Stream* stream, int n, To* first, To* second) {
   alignas(64) T u[2 * most];
   const int status = uniform(stream, 2 * n, u);
   if (status >= 0)
@@ -102,6 +108,14 @@ int drawPairs(Stream* stream, int n, T* first, T* second) {
 template <class T>
 T lowerBound(int method, T a) {
   return method & RngMethodAccurate ? a : -std::numeric_limits<T>::infinity();
+}
+
+/// If the method asks for accuracy, results that lie outside [a, b] become the nearer bound; a NaN stays.
+template <class T>
+int keptInside(int status, int method, int n, T* r, T a, T b) {
+  if (status >= 0 && (method & RngMethodAccurate))
+    for (int i = 0; i < n; ++i) r[i] = std::min(std::max(r[i], a), b);
+  return status;
 }
 
 /// What a distribution keeps in a stream from call to call, `fresh` at first; null when there is no memory for it. A
@@ -193,13 +207,13 @@ int logarithmOfZero(ErrorContext* element) {
   namespace rng::singles {                                                                                   \
   using T = float;                                                                                           \
   OZT_EXPORT int _gaksRng##Name(int method, Stream* stream, int n, T* r, DISTRIBUTION_UNPACKED parameters) { \
-    return function(method, stream, n, r, DISTRIBUTION_UNPACKED arguments);                                  \
+    return rng::function(method, stream, n, r, DISTRIBUTION_UNPACKED arguments);                             \
   }                                                                                                          \
   }                                                                                                          \
   namespace rng::doubles {                                                                                   \
   using T = double;                                                                                          \
   OZT_EXPORT int _gakdRng##Name(int method, Stream* stream, int n, T* r, DISTRIBUTION_UNPACKED parameters) { \
-    return function(method, stream, n, r, DISTRIBUTION_UNPACKED arguments);                                  \
+    return rng::function(method, stream, n, r, DISTRIBUTION_UNPACKED arguments);                             \
   }                                                                                                          \
   }
 #define DISTRIBUTION_UNPACKED(...) __VA_ARGS__

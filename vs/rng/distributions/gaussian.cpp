@@ -1,13 +1,9 @@
-// Gaussian numbers, by three methods.
-//
-// Box and Muller: two uniform numbers u and v stand for a point of the plane whose coordinates are Gaussian and
-// independent, at the distance sqrt(-2 ln u) from the origin and the angle 2 pi v. One method takes its sine alone, the
-// other one both coordinates. The inverse of the distribution function takes one uniform number each.
+// Gaussian numbers, by three methods. Of Box and Muller's points one takes the sine alone, the other one both
+// coordinates. The inverse of the distribution function takes one uniform number each.
 #include <array>
-#include <cmath>
 #include <utility>
 
-#include "vs/rng/distributions/distribution.hpp"
+#include "vs/rng/distributions/box_muller.hpp"
 
 namespace rng {
 namespace {
@@ -15,31 +11,12 @@ namespace {
 constexpr int block = 1024;  // results
 
 template <class T>
-constexpr T turn = 6.283185307179586;
-
-/// u becomes sqrt(-2 ln u).
-template <class T>
-void toDistances(int n, T* u) {
-  ln(n, u);
-  for (int i = 0; i < n; ++i) u[i] *= -2;
-  sqrt(n, u);
-}
-
-/// The next n points, at most so many. The distances are yet to be computed.
-template <int most, class T>
-int drawPoints(Stream* stream, int n, T* distance, T* angle) {
-  const int status = drawPairs<most>(stream, n, distance, angle);
-  if (status >= 0)
-    for (int i = 0; i < n; ++i) angle[i] *= turn<T>;
-  return status;
-}
-
-template <class T>
 int sines(Stream* stream, int n, T* r, T a, T sigma) {
   return inBlocks(block, n, r, [=](T* r, int m) {
     alignas(64) T angle[block];
-    const int status = drawPoints<block>(stream, m, r, angle);
+    const int status = drawPairs<T, block>(stream, m, r, angle);
     if (status < 0) return status;
+    for (int i = 0; i < m; ++i) angle[i] *= turn<T>;
     sin(m, angle);
     toDistances(m, r);
     for (int i = 0; i < m; ++i) r[i] = std::fma(sigma * r[i], angle[i], a);
@@ -70,18 +47,7 @@ int sinesAndCosines(Stream* stream, int n, T* r, T a, T sigma) {
   }
 
   const int whole = n - n % 2;
-  int status = inBlocks(block, whole, r, [=](T* r, int m) {
-    alignas(64) T distance[block / 2], sine[block / 2], cosine[block / 2];
-    const int status = drawPoints<block / 2>(stream, m / 2, distance, sine);
-    if (status < 0) return status;
-    sinCos(m / 2, sine, cosine);
-    toDistances(m / 2, distance);
-    for (int i = 0; i < m / 2; ++i) {
-      r[2 * i] = std::fma(distance[i] * sine[i], sigma, a);
-      r[2 * i + 1] = std::fma(distance[i] * cosine[i], sigma, a);
-    }
-    return status;
-  });
+  int status = fromUniform(block, stream, whole, r, [=](int m, T* x) { toCoordinates<block / 2>(m / 2, x, a, sigma); });
   if (status < 0 || whole == n) return status;
 
   Pair last;
@@ -95,13 +61,11 @@ int sinesAndCosines(Stream* stream, int n, T* r, T a, T sigma) {
 template <class T>
 int inverse(Stream* stream, int n, T* r, T a, T sigma) {
   const T scale = sigma * T(1.4142135623730951);
-  return inBlocks(smallBlock<T>, n, r, [=](T* r, int m) {
-    const int status = uniform(stream, m, r, -1, 1);
-    if (status < 0) return status;
-    erfInv(m, r);
-    for (int i = 0; i < m; ++i) r[i] = std::fma(r[i], scale, a);
-    return status;
-  });
+  const auto transform = [=](int m, T* x) {
+    erfInv(m, x);
+    for (int i = 0; i < m; ++i) x[i] = std::fma(x[i], scale, a);
+  };
+  return fromUniform<T>(smallBlock<T>, stream, n, r, transform, -1, 1);
 }
 
 /// An answer: the inverse error function of the bounds becomes that of the numbers next to them.

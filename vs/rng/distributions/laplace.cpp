@@ -10,7 +10,7 @@ int laplace(int, Stream* stream, int n, T* r, T a, T beta) {
   return guarded(logarithmOfZero<T, true>, [=] {
     return inBlocks(block, n, r, [=](T* x, int m) {
       alignas(64) T side[block];
-      const int status = drawPairs<block>(stream, m, x, side);
+      const int status = drawPairs<T, block>(stream, m, x, side);
       if (status < 0) return status;
       ln(m, x);
       for (int i = 0; i < m; ++i) x[i] = std::fma(side[i] <= T(0.5) ? -beta : beta, x[i], a);

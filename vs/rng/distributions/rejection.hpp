@@ -47,7 +47,7 @@ int underHat(Stream* stream, int n, std::int32_t* r, const Hat hat) {
   while (n > 0) {
     alignas(64) float u[block], v[block];
     const int m = std::min(n, block);
-    status = drawPairs<block>(stream, m, u, v);
+    status = drawPairs<float, block>(stream, m, u, v);
     if (status < 0) break;
     for (int i = 0; i < m; i += Singles::count) {
       const auto [x, height] = hat.points(min(simd::load(u + i), last), min(simd::load(v + i), last));

@@ -2,20 +2,6 @@
 #include "vs/rng/distributions/distribution.hpp"
 #include "vs/rng/generators/lanes.hpp"
 
-namespace rng {
-namespace {
-
-/// What lies outside [a, b] becomes the nearer bound; a NaN stays.
-template <class T>
-int keptInside(int status, int method, int n, T* r, T a, T b) {
-  if (status >= 0 && (method & RngMethodAccurate))
-    for (int i = 0; i < n; ++i) r[i] = std::min(std::max(r[i], a), b);
-  return status;
-}
-
-}  // namespace
-}  // namespace rng
-
 OZT_EXPORT int _gaksRngUniform(int method, Stream* stream, int n, float* r, float a, float b) {
   return rng::keptInside(rng::propertiesOf(*stream).output_single(stream, n, r, a, b), method, n, r, a, b);
 }

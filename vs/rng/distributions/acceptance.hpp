@@ -1,0 +1,48 @@
+#pragma once
+
+#include "simd/elements.hpp"
+#include "vs/rng/distributions/distribution.hpp"
+
+/// Reals by rejection: candidates that pass a test, in the order in which they were drawn.
+namespace rng {
+
+/// The first k lanes as singles.
+inline void store(float* r, int k, simd::Vec<double> x) {
+  _mm256_mask_storeu_ps(r, simd::firstLanes<simd::Vec<double>>(k), _mm512_cvt_roundpd_ps(x.v, simd::nearestEven));
+}
+using simd::store;
+
+/// Writes those of n candidates whose test value is at most 0, which a NaN isn't, to r. Returns the end of them.
+template <class C, class T>
+T* keepAccepted(int n, const C* candidate, const C* test, T* r) {
+  using V = simd::Vec<C>;
+  for (int i = 0; i < n; i += V::count) {
+    const unsigned accepted =
+        lessEqual<simd::Compare::Quiet>(simd::load(test + i), V(C(0))) & simd::firstLanes<V>(std::min(n - i, V::count));
+    const int count = std::popcount(accepted);
+    store(r, count, compress(accepted, simd::load(candidate + i)));
+    r += count;
+  }
+  return r;
+}
+
+inline constexpr int pairsInBlock = 512;
+
+/// Draws n results from pairs of uniform numbers: propose(m, u, v) turns m pairs, at most so many, into candidates u
+/// and test values v. It computes in type C.
+template <class C, class T, class Propose>
+int fromPairs(Stream* stream, int n, T* r, Propose propose) {
+  int status = RngStatusOk;
+  // As many pairs as results are missing: none is ever left over.
+  for (T* const end = r + std::max(n, 0); r < end;) {
+    alignas(64) C u[pairsInBlock], v[pairsInBlock];
+    const int m = static_cast<int>(std::min<std::ptrdiff_t>(end - r, pairsInBlock));
+    status = drawPairs<T, pairsInBlock>(stream, m, u, v);
+    if (status < 0) break;
+    propose(m, u, v);
+    r = keepAccepted(m, u, v, r);
+  }
+  return status;
+}
+
+}  // namespace rng

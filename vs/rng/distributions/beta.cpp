@@ -1,0 +1,140 @@
+// Beta numbers, by rejection unless a shape is 1. Everything is computed in double precision: singles would be too
+// short for shapes above 10,000 and below 0.02.
+#include "vs/rng/distributions/acceptance.hpp"
+#include "vs/rng/scalar.hpp"
+
+namespace rng {
+namespace {
+
+/// Beyond it e^x is as good as 0 or infinite, which a kernel would report.
+constexpr double farthest = 700;
+
+/// Joehnk's method: u^(1/p) / (u^(1/p) + v^(1/q)), if the sum is at most 1.
+auto joehnk(double p, double q) {
+  return [=](int m, double* u, double* v) {
+    alignas(64) double ratio[pairsInBlock];
+    ln(m, u, vm::LA);
+    ln(m, v, vm::LA);
+    for (int i = 0; i < m; ++i) {
+      u[i] /= p;
+      v[i] /= q;
+      ratio[i] = std::min(std::max(v[i] - u[i], -farthest), farthest);
+      u[i] = std::max(u[i], -farthest);
+      v[i] = std::max(v[i], -farthest);
+    }
+    exp(m, u, vm::LA);
+    exp(m, v, vm::LA);
+    exp(m, ratio, vm::LA);
+    for (int i = 0; i < m; ++i) {
+      v[i] += u[i] - 1;
+      u[i] = 1 / (1 + ratio[i]);
+    }
+  };
+}
+
+/// Atkinson and Whittaker's switching methods, for p < 1: a candidate comes from x^(p - 1) on [0, t] with probability
+/// w, else from (1 - x)^(q - 1) on [t, 1]. The other factor of the density decides over it, in units of its greatest
+/// value there, which is (1 - t)^(q - 1) for q < 1, else 1.
+auto switching(double p, double q, double t, double w) {
+  const double lnT = __gakdLn(t), lnRest = __gakdLn(1 - t), lnW = __gakdLn(w), lnNotW = __gakdLn(1 - w);
+  return [=, lnGreatest = q < 1 ? lnRest : 0](int m, double* u, double* v) {
+    alignas(64) double x[pairsInBlock], other[pairsInBlock];
+    for (int i = 0; i < m; ++i) x[i] = u[i] <= w ? u[i] : 1 - u[i];
+    ln(m, x, vm::LA);
+    for (int i = 0; i < m; ++i)
+      x[i] = std::max(u[i] <= w ? lnT + (x[i] - lnW) / p : lnRest + (x[i] - lnNotW) / q, -farthest);
+    exp(m, x, vm::LA);
+    for (int i = 0; i < m; ++i) other[i] = 1 - x[i];
+    ln(m, other, vm::LA);
+    ln(m, v, vm::LA);
+    for (int i = 0; i < m; ++i) {
+      const bool isLeft = u[i] <= w;
+      v[i] += isLeft ? (other[i] - lnGreatest) * (1 - q) : (other[i] - lnT) * (1 - p);
+      u[i] = isLeft ? x[i] : 1 - x[i];
+    }
+  };
+}
+auto atkinsonWhittaker(double p, double q) {
+  const double left = __gakdSqrt(p * (1 - p)), right = __gakdSqrt(q * (1 - q)), t = left / (left + right);
+  return switching(p, q, t, t * q / (t * q + p * (1 - t)));
+}
+auto atkinson(double p, double q) {
+  const double t = (1 - p) / (q + (1 - p));
+  double rest = q * __gakdLn(1 - t);
+  exp(1, &rest, vm::HA);
+  return switching(p, q, t, q * t / (p * rest + q * t));
+}
+
+/// Cheng's algorithm BB, for shapes above 1: p e^y / (p e^y + q) with a logistic y.
+auto cheng(double p, double q) {
+  const double sum = p + q, h = __gakdSqrt((2 - sum) / std::fma(-q, p + p, sum)), c = p + 1 / h;
+  constexpr double ln4 = 1.3862943611198906;
+  return [=](int m, double* u, double* v) {
+    alignas(64) double y[pairsInBlock], bound[pairsInBlock];
+    for (int i = 0; i < m; ++i) y[i] = 1 - u[i];
+    ln(m, y, vm::LA);
+    ln(m, u, vm::LA);
+    ln(m, v, vm::LA);
+    for (int i = 0; i < m; ++i) {
+      y[i] = (u[i] - y[i]) * h;
+      v[i] += 2 * u[i] + ln4 - c * y[i];
+    }
+    exp(m, y, vm::LA);
+    for (int i = 0; i < m; ++i) bound[i] = sum / (p * y[i] + q);
+    ln(m, bound, vm::LA);
+    for (int i = 0; i < m; ++i) {
+      v[i] -= sum * bound[i];
+      u[i] = p * y[i] / (p * y[i] + q);
+    }
+  };
+}
+
+/// u^exponent
+template <class T>
+int powers(Stream* stream, int n, T* r, double exponent) {
+  constexpr int block = 1024;
+  return fromUniform(block, stream, n, r, [=](int m, T* u) {
+    alignas(64) double x[block];
+    std::copy_n(u, m, x);
+    ln(m, x, vm::LA);
+    for (int i = 0; i < m; ++i) x[i] *= exponent;
+    exp(m, x, vm::LA);
+    std::copy_n(x, m, u);
+  });
+}
+
+template <class T>
+int beta(int method, Stream* stream, int n, T* r, T p, T q, T a, T scale) {
+  if (p <= 0 || q <= 0) return StatusBadArgument;
+  const T end = a + scale;
+  return guarded(logarithmOfZero<T>, [=] {
+    const auto draw = [=](auto propose) { return fromPairs<double>(stream, n, r, propose); };
+    const bool isReflected = p == 1 || (p > 1 && q < 1);  // 1 - x is drawn
+    int status = RngStatusOk;
+    if (p < 1 && q < 1) {
+      const bool isSmall = q <= T(0.9562409713408151) - T(0.8522552176537243) * (p * p);
+      status = isSmall ? draw(joehnk(p, q)) : draw(atkinsonWhittaker(p, q));
+    } else if (p < 1 && q > 1) {
+      status = draw(atkinson(p, q));
+    } else if (p > 1 && q < 1) {
+      status = draw(atkinson(q, p));
+    } else if (p > 1 && q > 1) {
+      if (double{p} * q < INFINITY)
+        status = draw(cheng(p, q));
+      else
+        std::fill_n(r, std::max(n, 0), 1 / (1 + q / p));  // the deviation is too small to be seen
+    } else if (p == 1 || q == 1) {
+      status = powers(stream, n, r, 1 / (p == 1 ? double{q} : p));
+    } else {  // a shape is a NaN
+      return keptInside(uniform(stream, n, r, a, end), method, n, r, a, end);
+    }
+    if (status >= 0)
+      for (int i = 0; i < n; ++i) r[i] = std::fma(isReflected ? 1 - r[i] : r[i], scale, a);
+    return keptInside(status, method, n, r, a, end);
+  });
+}
+
+}  // namespace
+}  // namespace rng
+
+EXPORT_DISTRIBUTION(Beta, beta, (T p, T q, T a, T beta), (p, q, a, beta))
