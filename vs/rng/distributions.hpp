@@ -93,3 +93,8 @@ OZT_EXPORT int _gakiRngBinomial(int method, Stream* stream, int n, std::int32_t*
 /// The marked elements in a sample from a lot, none drawn twice.
 OZT_EXPORT int _gakiRngHypergeometric(int method, Stream* stream, int n, std::int32_t* r, int lot, int sample,
                                       int marked);
+/// Nearly Poisson, number i with means[i]. A mean that isn't positive gives 0. The method word isn't read.
+OZT_EXPORT int _gakiRngPoissonV(int method, Stream* stream, int n, std::int32_t* r, const double* means);
+/// n vectors, one after the other: how many of the trials fall into each of k categories with probabilities p.
+OZT_EXPORT int _gakiRngMultinomial(int method, Stream* stream, int n, std::int32_t* r, int trials, int k,
+                                   const double* p);

@@ -37,6 +37,7 @@ enum RngStatus : int {
   RngStatusNoRdrand = -1130,
   RngStatusRdrandFailed = -1131,
   RngStatusNoAes = -1140,
+  RngStatusBadProbabilities = -1150,
   RngStatusBadMemoryFormat = -1200,
   RngStatusNoTableEntry = -3000,
   RngStatusTableFull = -3001,

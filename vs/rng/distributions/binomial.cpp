@@ -100,25 +100,34 @@ void Setup::makeHat(const Binomial& b) {
 }
 
 struct Hat : FourPieces {
-  float first = 0, last;
-  double trials, mode, variance, lnOdds, lnGammas;
+  GammaRatio successes, failures;
+  double variance, lnStep;  // from the mode to its neighbour
 
   Hat(const Setup::Hat& h, const Binomial& b)
-      : FourPieces{h.triangle, h.parallelogram, h.left,      h.right,    h.height,
-                   h.middle,   h.leftEdge,      h.rightEdge, h.leftRate, h.rightRate},
-        last(static_cast<float>(b.trials)),
-        trials(b.trials),
-        mode(h.mode),
+      : FourPieces{0,
+                   static_cast<float>(b.trials),
+                   h.mode,
+                   h.triangle,
+                   h.parallelogram,
+                   h.left,
+                   h.right,
+                   h.height,
+                   h.middle,
+                   h.leftEdge,
+                   h.rightEdge,
+                   h.leftRate,
+                   h.rightRate},
+        successes{h.mode + 1.},
+        failures{b.trials - double{h.mode} + 1},
         variance(h.variance),
-        lnOdds(__gakdLn(b.less / b.more)),
-        lnGammas(lnGamma(mode + 1) + lnGamma(trials - mode + 1)) {}
+        lnStep(__gakdLn(b.less / b.more * failures.x / successes.x)) {}
 
-  Doubles logarithm(Doubles k) const {
-    const Doubles successes = k + 1, failures = trials - k + 1, d = k - mode, distance = abs(d);
-    const Doubles exact = d * lnOdds - (lnGamma(successes) + lnGamma(failures) - lnGammas);
-    // Away from the mode the published method adds Stirling's corrections of k, which it should subtract, unless its
-    // bounds have decided before. Single values come up to 0.35 % too often, but these are the numbers that all have.
-    const Doubles twice = (reciprocalEstimate(successes) + reciprocalEstimate(failures)) * (1 / 6.);
+  Doubles logarithm(Doubles d) const {
+    const Doubles exact = d * lnStep - successes(d) - failures(-d), distance = abs(d);
+    // Away from the mode the published method adds Stirling's corrections of the result, which it should subtract,
+    // unless its bounds have decided before. Single values come up to 0.35 % too often, but these are the numbers that
+    // all have.
+    const Doubles twice = (reciprocalEstimate(successes.x + d) + reciprocalEstimate(failures.x - d)) * (1 / 6.);
     const Doubles parabola = d * d * (-0.5 / variance), t = distance * (1 / variance);
     const Doubles room = t * (t * (distance * (1 / 3.) + 0.625) + (0.5 + 1 / 6. / variance));
     const Doubles published = min(max(exact + twice, parabola - room), parabola + room);

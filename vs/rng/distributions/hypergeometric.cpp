@@ -18,14 +18,23 @@ struct Hypergeometric {
   int most = std::min(drawn, few);  // results
   float mode = std::trunc((few + 1.f) * (drawn + 1.f) / (lot + 2.f));
 
-  /// ln(x! ...) over what stands below the fraction in the probability of k.
-  template <class T>
-  T lnFactorials(T k) const {
-    return lnGamma(k + 1) + lnGamma(few - k + 1) + lnGamma(drawn - k + 1) + lnGamma(many - drawn + k + 1);
-  }
   double ratio(double k) const {  // of the probability of k to that of k - 1
     return (few - k + 1) * (drawn - k + 1) / (k * (many - drawn + k));
   }
+};
+
+/// In units of that of the mode.
+struct Probabilities {
+  GammaRatio taken, notTaken, others, othersLeft;
+  double lnStep;  // from the mode to its neighbour
+
+  explicit Probabilities(const Hypergeometric& h)
+      : taken{h.mode + 1.},
+        notTaken{h.few - double{h.mode} + 1},
+        others{h.drawn - double{h.mode} + 1},
+        othersLeft{h.many - h.drawn + double{h.mode} + 1},
+        lnStep(__gakdLn(notTaken.x / taken.x * (others.x / othersLeft.x))) {}
+  Doubles logarithm(Doubles d) const { return d * lnStep - taken(d) - notTaken(-d) - others(-d) - othersLeft(d); }
 };
 
 // What a stream keeps, one of two. Saved streams have all of it for other programs to read.
@@ -71,8 +80,8 @@ void fill(Hat& t, const Hypergeometric& h) {
   const double deviation = __gakdSqrt((lot - drawn) * drawn * few * many / (lot - 1)) / lot;
   const double half = std::trunc(1.5 * deviation);
   const double leftEdge = mode - half, rightEdge = mode + half + 1;
-  const double lnFactorials = h.lnFactorials(mode);
-  double heights[2] = {lnFactorials - h.lnFactorials(leftEdge), lnFactorials - h.lnFactorials(rightEdge - 1)};
+  double heights[2] = {Probabilities(h).logarithm(leftEdge - mode).v[0],
+                       Probabilities(h).logarithm(rightEdge - 1 - mode).v[0]};
   exp(2, heights, vm::HA);
   const double leftRate = __gakdLn(h.ratio(leftEdge)), rightRate = -__gakdLn(h.ratio(rightEdge));
 
@@ -87,8 +96,9 @@ void fill(Hat& t, const Hypergeometric& h) {
   t.rightRate = rightRate;
   t.leftRateInverse = 1 / t.leftRate;
   t.rightRateInverse = 1 / t.rightRate;
-  constexpr double lnOf2Pi = 1.8378770664093453;
-  t.lnFactorials = lnFactorials + 2 * lnOf2Pi;
+  const auto lnFactorial = [](double x) { return __gakdLGamma(x + 1); };
+  t.lnFactorials =
+      lnFactorial(mode) + lnFactorial(few - mode) + lnFactorial(drawn - mode) + lnFactorial(many - drawn + mode);
   double down = 1, up = 1;
   for (int k = 1; k <= 64; ++k) {
     t.below[k - 1] = down /= h.ratio(mode - k + 1);
@@ -114,12 +124,11 @@ Setup* setUp(Stream* stream, const Hypergeometric& h, std::uint32_t size) {
   return setup;
 }
 
-/// A box over the mode between two exponential tails (Kachitvichyanukul and Schmeiser's H2PE).
+/// Kachitvichyanukul and Schmeiser's hat H2PE: a box over the mode between two exponential tails.
 struct BoxAndTails {
   const Hat& hat;
-  const Hypergeometric& h;
-  float first = 0, last = h.most;
-  double lnFactorials = h.lnFactorials(double{h.mode});
+  const Probabilities p;
+  float first, last, mode;
 
   Points points(Singles u, Singles v) const {
     const Singles area = u * hat.right, lnV = lnOfUniform(v);
@@ -127,7 +136,7 @@ struct BoxAndTails {
     p = select(area <= hat.left, {hat.leftEdge + lnV * hat.leftRateInverse, (area - hat.box) * v * hat.leftRate}, p);
     return select(area <= hat.box, {hat.leftEdge + area, v}, p);
   }
-  Doubles logarithm(Doubles k) const { return lnFactorials - h.lnFactorials(k); }
+  Doubles logarithm(Doubles d) const { return p.logarithm(d); }
 };
 
 int hypergeometric(Stream* stream, int n, std::int32_t* r, const Hypergeometric& h) {
@@ -142,7 +151,7 @@ int hypergeometric(Stream* stream, int n, std::int32_t* r, const Hypergeometric&
   } else {
     const Hat* const hat = setUp<Hat>(stream, h, sizeof(Hat));
     if (hat == nullptr) return RngStatusNoMemory;
-    status = underHat(stream, n, r, BoxAndTails{*hat, h});
+    status = underHat(stream, n, r, BoxAndTails{*hat, Probabilities(h), 0, static_cast<float>(h.most), h.mode});
   }
   if (status < 0) return status;
   // What was counted may be unmarked elements, and what was drawn the rest of the lot.

@@ -80,17 +80,15 @@ std::span<const double> Setup::makeTable(double lambda) {
 }
 
 struct Hat : FourPieces {
-  float first = 1, last = largestInteger;
-  float mode;
-  double lnMean, lnGammaOfMode;
+  GammaRatio factorial;
+  double lnStep;  // from the mode to its neighbour
 
   Hat(const Setup& s, double lambda)
-      : FourPieces{s.triangle, s.parallelogram, s.left,      s.right,    s.c,
-                   s.middle,   s.leftEdge,      s.rightEdge, s.leftRate, s.rightRate},
-        mode(s.mode),
-        lnMean(__gakdLn(lambda)),
-        lnGammaOfMode(lnGamma(mode + 1.)) {}
-  Doubles logarithm(Doubles k) const { return (k - mode) * lnMean - (lnGamma(k + 1) - lnGammaOfMode); }
+      : FourPieces{1,   largestInteger, s.mode,     s.triangle,  s.parallelogram, s.left,     s.right,
+                   s.c, s.middle,       s.leftEdge, s.rightEdge, s.leftRate,      s.rightRate},
+        factorial{s.mode + 1.},
+        lnStep(__gakdLn(lambda / factorial.x)) {}
+  Doubles logarithm(Doubles d) const { return d * lnStep - factorial(d); }
 };
 
 int exact(Stream* stream, int n, std::int32_t* r, double lambda) {

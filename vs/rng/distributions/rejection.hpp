@@ -26,13 +26,20 @@ struct Points {
 /// ln u for uniform numbers, 0 being taken for the smallest normal one.
 inline Singles lnOfUniform(Singles u) { return vm::ln<vm::LA>(max(u, Singles(std::numeric_limits<float>::min()))); }
 
-/// ln Gamma(x) for x >= 1, less the constant ln(2 pi) / 2: for those who subtract as many as they add.
-inline Doubles lnGamma(Doubles x) {
-  const Doubles estimate = reciprocalEstimate(x), r = estimate * fnma(x, estimate, Doubles(2.0));
-  const Doubles series = r * simd::polynomial(r * r, 1 / 12., -1 / 360., 1 / 1260., -1 / 1680.);
-  return fms(x - Doubles(0.5), vm::ln<vm::HA>(x), x) + series;
-}
-inline double lnGamma(double x) { return lnGamma(Doubles(x)).v[0]; }
+/// ln Gamma(x + d) - ln Gamma(x) - d ln x for x and x + d from 1 on. Logarithms of factorials have ten digits before
+/// the point; here none of them is lost.
+struct GammaRatio {
+  double x, xInverse = 1 / x, correction = stirling(x).v[0];
+
+  static Doubles stirling(Doubles x) {
+    const Doubles estimate = reciprocalEstimate(x), r = estimate * fnma(x, estimate, 2);
+    return r * simd::polynomial(r * r, 1 / 12., -1 / 360., 1 / 1260., -1 / 1680.);
+  }
+  Doubles operator()(Doubles d) const {
+    const Doubles step = d * xInverse, ratio = step + 1, y = d + x;
+    return (y - 0.5) * vm::ln<vm::LA>(ratio, step - (ratio - 1)) - d + (stirling(y) - correction);
+  }
+};
 
 /// Draws n results under a hat, which has
 ///     float first, last;                        // possible results
@@ -52,8 +59,8 @@ int underHat(Stream* stream, int n, std::int32_t* r, const Hat hat) {
     for (int i = 0; i < m; i += Singles::count) {
       const auto [x, height] = hat.points(min(simd::load(u + i), last), min(simd::load(v + i), last));
       const Singles integer = integral<simd::towardZero>(x);
-      const simd::Doubles k(integer);
-      const Singles probability = toSingle(simd::Doubles(hat.logarithm(k.first), hat.logarithm(k.second)));
+      const simd::Doubles d(integer - hat.mode);
+      const Singles probability = toSingle(simd::Doubles(hat.logarithm(d.first), hat.logarithm(d.second)));
       const __mmask16 taken = simd::firstLanes<Singles>(std::min(m - i, Singles::count)) & (hat.first <= integer) &
                               (integer <= hat.last) & (lnOfUniform(height) <= probability);
       const int count = std::popcount(taken);
@@ -72,6 +79,7 @@ inline constexpr float largestInteger = 0x1.fffffep30f;
 /// Kachitvichyanukul and Schmeiser's hat: a triangle, which lies below the probabilities, a parallelogram around it,
 /// and exponential tails.
 struct FourPieces {
+  float first, last, mode;
   float triangle, parallelogram, left, right;  // areas up to the end of each piece
   float height;                                // that the parallelogram adds
   float middle, leftEdge, rightEdge;
