@@ -87,6 +87,8 @@ OZT_EXPORT int _gakiRngGeometric(int method, Stream* stream, int n, std::int32_t
 enum PoissonMethod : int { PoissonExact, PoissonApproximate };
 OZT_EXPORT int _gakiRngPoisson(int method, Stream* stream, int n, std::int32_t* r, double lambda);
 
+/// The failures before the a-th success, each trial being one with probability p; a needn't be a whole number.
+OZT_EXPORT int _gakiRngNegbinomial(int method, Stream* stream, int n, std::int32_t* r, double a, double p);
 /// The successes among some trials, each being one with probability p.
 OZT_EXPORT int _gakiRngBinomial(int method, Stream* stream, int n, std::int32_t* r, int trials, double p);
 
