@@ -25,13 +25,28 @@ void measure(const std::string& name, Fill fill) {
   benchmark::RegisterBenchmark(name.c_str(), run)->Arg(1024)->Arg(1000000);
 }
 
-template <class T, class... Parameters>
-void own(const char* name, int (*f)(int, Stream*, int, T*, Parameters...), int method,
-         std::type_identity_t<Parameters>... parameters) {
+/// fill(n, r) writes n vectors.
+template <class Fill>
+void measureVectors(const std::string& name, Fill fill) {
+  const auto run = [fill](benchmark::State& state) mutable {
+    std::vector<std::int32_t> r;
+    for (auto _ : state) fill(state.range(0), r);
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+  };
+  benchmark::RegisterBenchmark(name.c_str(), run)->Arg(100);
+}
+
+Stream* newStream() {
   Stream* stream = nullptr;
   const std::uint32_t seed = 1;
   __gakNewStreamEx(&stream, rng::id::MT19937, 1, &seed);
-  measure<T>(name, [=](int n, T* r) { f(method, stream, n, r, parameters...); });
+  return stream;
+}
+
+template <class T, class... Parameters>
+void own(const char* name, int (*f)(int, Stream*, int, T*, Parameters...), int method,
+         std::type_identity_t<Parameters>... parameters) {
+  measure<T>(name, [=, stream = newStream()](int n, T* r) { f(method, stream, n, r, parameters...); });
 }
 
 template <class T, class Distribution>
@@ -111,6 +126,29 @@ int main(int argc, char** argv) {
     own((name + "/own").c_str(), _gakiRngHypergeometric, 0, lot, lot / 10, lot / 5);
     gsl((name + "/GSL").c_str(),
         [=](gsl_rng* engine) { return gsl_ran_hypergeometric(engine, lot / 5, lot - lot / 5, lot / 10); });
+  }
+  const double negativeBinomials[][2] = {{3, 0.5}, {5, 0.01}, {1.5, 0.001}};
+  for (const auto& [a, p] : negativeBinomials) {
+    const std::string name = "NegativeBinomial " + std::to_string(a * (1 - p) / p);
+    own((name + "/own").c_str(), _gakiRngNegbinomial, 0, a, p);
+    gsl((name + "/GSL").c_str(), [a = a, p = p](gsl_rng* engine) { return gsl_ran_negative_binomial(engine, p, a); });
+  }
+  static const std::vector<double> means(1000000, 50.);
+  own("Poisson, varying means/own", _gakiRngPoissonV, 0, means.data());
+
+  // One item is a vector.
+  for (const auto& [trials, k] : {std::pair{10, 3}, {100000000, 3}, {100000000, 1000}}) {
+    const std::string name = "Multinomial " + std::to_string(trials) + " in " + std::to_string(k);
+    const std::vector<double> p(k, 1. / k);
+    measureVectors(name + "/own", [=, stream = newStream()](int n, std::vector<std::int32_t>& r) {
+      r.resize(n * k);
+      _gakiRngMultinomial(0, stream, n, r.data(), trials, k, p.data());
+    });
+    measureVectors(name + "/GSL", [=, engine = gsl_rng_alloc(gsl_rng_mt19937)](int n, std::vector<std::int32_t>& r) {
+      r.resize(n * k);
+      for (int i = 0; i < n; ++i)
+        gsl_ran_multinomial(engine, k, trials, p.data(), reinterpret_cast<unsigned*>(&r[i * k]));
+    });
   }
 
   benchmark::Initialize(&argc, argv);

@@ -45,7 +45,8 @@ struct Shape {
 enum Trait {
   Real = 0,
   Integer = 1,
-  RaisesFlags = 2,  // as it has no guard
+  RaisesFlags = 2,      // as it has no guard
+  DependsOnLength = 4,  // blocks of one distribution are the material of another
 };
 
 struct Distribution {
@@ -81,6 +82,16 @@ Shape moved(const std::function<double(double)>& function, std::optional<Moments
   return {[=](double y) { return function((y - 3) / 2); }, x};
 }
 
+/// A distribution's name with its parameters, of letters, digits and underscores.
+std::string named(std::string name, std::initializer_list<double> parameters) {
+  for (double x : parameters) {
+    char text[32];
+    std::snprintf(text, sizeof text, "_%g", x);
+    for (const char* c = text; *c != 0; ++c) name += std::isalnum(*c) ? *c : '_';
+  }
+  return name;
+}
+
 Table distributions() {
   Table all;
   const auto uniform = [](double x) { return x; };
@@ -95,7 +106,7 @@ Table distributions() {
   const Shape lognormal = moved([](double x) { return gsl_cdf_lognormal_P(x, 0.25, 0.5); },
                                 {{std::exp(0.375), std::exp(0.75) * std::expm1(0.25)}});
   for (const int method : {LognormalBoxMuller2, LognormalInverse})
-    all.add("Lognormal" + std::to_string(method), lognormal, RaisesFlags, _gaksRngLognormal, _gakdRngLognormal, method,
+    all.add(named("Lognormal", {1. * method}), lognormal, RaisesFlags, _gaksRngLognormal, _gakdRngLognormal, method,
             0.25, 0.5, 3, 2);
 
   const auto exponential = [](double x) { return 1 - std::exp(-x); };
@@ -117,20 +128,19 @@ Table distributions() {
 
   for (const double alpha : {0.2, 0.7, 1., 1.01, 3., 50.}) {
     const auto gamma = [=](double x) { return gsl_cdf_gamma_P(x, alpha, 1); };
-    all.add("Gamma" + std::to_string(static_cast<int>(100 * alpha)), {gamma, {{alpha, alpha}}}, Real, _gaksRngGamma,
-            _gakdRngGamma, 0, alpha, 0, 1);
+    all.add(named("Gamma", {alpha}), {gamma, {{alpha, alpha}}}, Real, _gaksRngGamma, _gakdRngGamma, 0, alpha, 0, 1);
   }
   const double shapes[][2] = {{0.5, 0.74}, {0.74, 0.5}, {0.9, 0.9}, {0.4, 3},   {3, 0.4},
                               {1, 3},      {3, 1},      {1, 1},     {1.1, 1.2}, {30, 2}};
   for (const auto& [p, q] : shapes) {
     const auto beta = [p = p, q = q](double x) { return gsl_cdf_beta_P(x, p, q); };
     const double mean = p / (p + q);
-    all.add("Beta" + std::to_string(static_cast<int>(100 * p)) + "And" + std::to_string(static_cast<int>(100 * q)),
-            {beta, {{mean, mean * (1 - mean) / (p + q + 1)}}}, Real, _gaksRngBeta, _gakdRngBeta, 0, p, q, 0, 1);
+    all.add(named("Beta", {p, q}), {beta, {{mean, mean * (1 - mean) / (p + q + 1)}}}, Real, _gaksRngBeta, _gakdRngBeta,
+            0, p, q, 0, 1);
   }
   for (const int nu : {1, 2, 3, 7, 8, 16, 18}) {
     const auto chiSquare = [=](double x) { return gsl_cdf_chisq_P(x, nu); };
-    all.add("ChiSquare" + std::to_string(nu), {chiSquare, {{1. * nu, 2. * nu}}}, Real, _gaksRngChiSquare,
+    all.add(named("ChiSquare", {1. * nu}), {chiSquare, {{1. * nu, 2. * nu}}}, Real, _gaksRngChiSquare,
             _gakdRngChiSquare, 0, nu);
   }
 
@@ -141,9 +151,36 @@ Table distributions() {
 
   for (const double mean : {0.5, 7., 26.99, 27., 90., 5000., 3e6}) {
     const auto poisson = [=](double k) { return std::exp(k * std::log(mean) - mean - std::lgamma(k + 1)); };
-    const std::string name = "Poisson" + std::to_string(static_cast<int>(100 * mean));
+    const std::string name = named("Poisson", {mean});
     all.add(name, {poisson, {{mean, mean}}}, Integer, _gakiRngPoisson, PoissonExact, mean);
     all.add(name + "Approximate", {poisson, {{mean, mean}}, 0.003}, Integer, _gakiRngPoisson, PoissonApproximate, mean);
+  }
+
+  for (const double mean : {0.03, 0.3, 9., 2000.}) {
+    const auto poisson = [=](double k) { return std::exp(k * std::log(mean) - mean - std::lgamma(k + 1)); };
+    const auto each = [=](Stream* stream, int n, std::vector<double>& r) {
+      // Others of every size between those that count.
+      const double others[] = {-1, 1e-3, 1e9, 70, NAN, 0.5, 0};
+      std::vector<double> means(2 * std::max(n, 0));
+      for (std::size_t i = 0; i < means.size(); ++i) means[i] = i % 2 ? others[i / 2 % 7] : mean;
+      std::vector<std::int32_t> x(means.size());
+      const int status = _gakiRngPoissonV(0, stream, 2 * n, x.data(), means.data());
+      r.clear();
+      for (std::size_t i = 0; i < x.size(); i += 2) r.push_back(x[i]);
+      return status;
+    };
+    all.push_back({named("PoissonVarying", {mean}), each, {poisson, {{mean, mean}}, 0.003}, Integer});
+  }
+
+  const double negativeBinomials[][2] = {{3, 0.5},  {0.5, 0.05}, {1, 0.01},  {50, 0.3},
+                                         {5, 0.01}, {1e5, 0.1},  {2.1, 1e-4}};
+  for (const auto& [a, p] : negativeBinomials) {
+    const auto negativeBinomial = [a = a, p = p](double k) {
+      return std::exp(std::lgamma(k + a) - std::lgamma(a) - std::lgamma(k + 1) + a * std::log(p) + k * std::log1p(-p));
+    };
+    const double mean = a * (1 - p) / p;
+    all.add(named("NegativeBinomial", {a, p}), {negativeBinomial, {{mean, mean / p}}, 0.003},
+            a < 2.2 && mean > 20 ? Integer | DependsOnLength : Integer, _gakiRngNegbinomial, 0, a, p);
   }
 
   const struct {
@@ -157,7 +194,7 @@ Table distributions() {
                         : std::exp(std::lgamma(trials + 1.) - std::lgamma(k + 1) - std::lgamma(trials - k + 1) +
                                    k * std::log(p) + (trials - k) * std::log1p(-p));
     };
-    all.add("Binomial" + std::to_string(all.size()), {binomial, {{trials * p, trials * p * (1 - p)}}, 0.005},
+    all.add(named("Binomial", {1. * trials, p}), {binomial, {{trials * p, trials * p * (1 - p)}}, 0.005},
             Integer | RaisesFlags, _gakiRngBinomial, 0, trials, p);
   }
 
@@ -181,7 +218,7 @@ Table distributions() {
       return std::exp(lnChoose(marked, k) + lnChoose(lot - marked, sample - k) - lnChoose(lot, sample));
     };
     const double share = marked / double(lot), mean = sample * share;
-    all.add("Hypergeometric" + std::to_string(all.size()),
+    all.add(named("Hypergeometric", {1. * lot, 1. * sample, 1. * marked}),
             {hypergeometric, {{mean, mean * (1 - share) * (lot - sample) / (lot - 1.)}}}, Integer,
             _gakiRngHypergeometric, 0, lot, sample, marked);
   }
@@ -257,6 +294,7 @@ TEST_P(EveryDistribution, HasItsMomentsAndItsShape) {
 }
 
 TEST_P(EveryDistribution, GivesTheSameHoweverRequestsAreSplit) {
+  if (d.traits & DependsOnLength) return;
   const int parts[] = {1, 1, 3, 1024, 7, 1, 2047, 513, 5000, 2, 31, 1, 1};
   const StreamPtr whole = newStream(rng::id::MT19937, {5}), split = newStream(rng::id::MT19937, {5});
   std::vector<double> expected, got, part;
@@ -366,6 +404,156 @@ TEST(Transformations, FollowTheirFormulas) {
     for (std::size_t i = 0; i < r.size(); ++i)
       EXPECT_NEAR(r[i], c.expected[i], 2e-8 * std::abs(c.expected[i])) << &c - cases << ' ' << i;
   }
+}
+
+/// Members of a distribution for any parameters, and their moments.
+struct Family {
+  const char* name;
+  std::pair<Draw, Moments> (*member)(double (*any)(double from, double to));
+};
+
+const Family families[] = {
+    {"Poisson",
+     [](auto any) {
+       const double mean = any(1e-2, 1e9);
+       return std::pair(draw(_gakiRngPoisson, PoissonExact, mean), Moments{mean, mean});
+     }},
+    {"ApproximatePoisson",
+     [](auto any) {
+       const double mean = any(1e-2, 1e9);
+       return std::pair(draw(_gakiRngPoisson, PoissonApproximate, mean), Moments{mean, mean});
+     }},
+    {"Binomial",
+     [](auto any) {
+       const int trials = any(1, 2e9);
+       const double p = any(0.1 / trials, 1);
+       return std::pair(draw(_gakiRngBinomial, 0, trials, p), Moments{trials * p, trials * p * (1 - p)});
+     }},
+    {"Hypergeometric",
+     [](auto any) {
+       const int lot = any(100, 2e9), marked = any(lot / 100, lot), sample = any(10, lot);
+       const double share = 1. * marked / lot, mean = sample * share;
+       return std::pair(draw(_gakiRngHypergeometric, 0, lot, sample, marked),
+                        Moments{mean, mean * (1 - share) * (lot - sample) / (lot - 1.)});
+     }},
+    {"NegativeBinomial",
+     [](auto any) {
+       const double a = any(0.1, 1e8), mean = any(0.1, 1e7), p = a / (a + mean);
+       return std::pair(draw(_gakiRngNegbinomial, 0, a, p), Moments{mean, mean / p});
+     }},
+    {"GammaSingle",
+     [](auto any) {
+       const float alpha = any(1e-2, 1e7);
+       return std::pair(draw(_gaksRngGamma, 0, alpha, 0, 1), Moments{alpha, alpha});
+     }},
+    {"GammaDouble",
+     [](auto any) {
+       const double alpha = any(1e-2, 1e9);
+       return std::pair(draw(_gakdRngGamma, 0, alpha, 0, 1), Moments{alpha, alpha});
+     }},
+    {"BetaSingle",
+     [](auto any) {
+       const float p = any(1e-2, 1e6), q = any(p, 1e7);
+       const double sum = 0. + p + q;
+       return std::pair(draw(_gaksRngBeta, 0, p, q, 0, 1), Moments{p / sum, p / sum * q / sum / (sum + 1)});
+     }},
+    {"BetaDouble",
+     [](auto any) {
+       const double p = any(1e-2, 1e8), q = any(1e-2, 1e8), sum = p + q;
+       return std::pair(draw(_gakdRngBeta, 0, p, q, 0, 1), Moments{p / sum, p / sum * q / sum / (sum + 1)});
+     }},
+};
+
+// Chosen examples have missed every fault that arithmetic too short for some parameters makes.
+TEST(Families, HaveTheirMomentsForAnyParameters) {
+  constexpr int n = 100000;
+  const StreamPtr stream = newStream(rng::id::MT19937, {3});
+  std::vector<double> x;
+  for (const Family& family : families)
+    for (int i = 0; i < 60; ++i) {
+      const auto [draw, moments] = family.member([](double from, double to) {
+        static std::mt19937_64 random;
+        return from * std::exp(std::uniform_real_distribution()(random) * std::log(to / from));
+      });
+      ASSERT_EQ(draw(stream.get(), n, x), 0);
+      double sum = 0, squares = 0, fourthPowers = 0;
+      for (double y : x) {
+        const double d = y - moments.mean;
+        sum += d;
+        squares += d * d;
+        fourthPowers += d * d * d * d;
+      }
+      const double variance = squares / n;
+      EXPECT_LT(std::abs(sum / n), 5 * std::sqrt(moments.variance / n))
+          << family.name << " with a mean of " << moments.mean << " and a variance of " << moments.variance;
+      EXPECT_LT(std::abs(variance - moments.variance), 5 * std::sqrt((fourthPowers / n - variance * variance) / n))
+          << family.name << " with a mean of " << moments.mean << " and a variance of " << moments.variance;
+    }
+}
+
+// A stream keeps what follows from the parameters of its last numbers.
+TEST(SetUps, BelongToTheirParameters) {
+  const Draw draws[] = {
+      draw(_gakiRngBinomial, 0, 1000, 0.03f),  // the same as the next one in single precision, but by another method
+      draw(_gakiRngBinomial, 0, 1000, 0.03),
+      draw(_gakiRngBinomial, 0, 1000, 0.4),
+      draw(_gakiRngBinomial, 0, 20, 0.4),
+      draw(_gakiRngPoisson, PoissonExact, 5),
+      draw(_gakiRngPoisson, PoissonExact, 50),
+      draw(_gakiRngPoisson, PoissonExact, 6),
+      draw(_gakiRngHypergeometric, 0, 1000, 100, 300),
+      draw(_gakiRngHypergeometric, 0, 1000, 300, 300),
+      draw(_gakiRngNegbinomial, 0, 3, 0.5),
+      draw(_gakiRngNegbinomial, 0, 300, 0.5),
+      draw(_gakiRngNegbinomial, 0, 3e7, 0.5),
+      draw(_gakiRngNegbinomial, 0, 300, 0.5),
+  };
+  const StreamPtr keeping = newStream(rng::id::MT19937), forgetful = newStream(rng::id::MT19937);
+  std::vector<double> x, expected;
+  for (const Draw& draw : draws) {
+    const Image image = save(keeping);
+    EXPECT_EQ(draw(keeping.get(), 1000, x), 0);
+    __gakDeleteChunks(forgetful.get());
+    EXPECT_EQ(draw(forgetful.get(), 1000, expected), 0);
+    EXPECT_EQ(x, expected) << &draw - draws;
+
+    // Whatever an image says instead, it must not be believed.
+    for (const int damage : {0, 0xFF, 0x7F}) {
+      Image damaged = image;
+      const std::size_t state = properties(rng::id::MT19937).state_size;
+      for (std::size_t i = state + 36; i < damaged.size() && i < state + 500; ++i) damaged[i] ^= damage;
+      if (const StreamPtr loaded = loadFromFile(damaged)) {
+        EXPECT_EQ(draw(loaded.get(), 1000, x), 0);
+        EXPECT_EQ(x, expected) << &draw - draws;
+      }
+    }
+  }
+}
+
+TEST(Parameters, OutsideTheirRangeAreRefused) {
+  const Draw draws[] = {
+      draw(_gakdRngGamma, 0, 0, 0, 1),
+      draw(_gaksRngGamma, 0, NAN, 0, 1),
+      draw(_gakdRngBeta, 0, -1, 2, 0, 1),
+      draw(_gakdRngChiSquare, 0, 0),
+      draw(_gakdRngChiSquare, 0, -4),
+      draw(_gakiRngPoisson, PoissonExact, 0),
+      draw(_gakiRngPoisson, PoissonExact, 0x1p31),
+      draw(_gakiRngPoisson, PoissonApproximate, NAN),
+      draw(_gakiRngPoisson, 2, 5),
+      draw(_gakiRngBinomial, 0, -1, 0.5),
+      draw(_gakiRngBinomial, 0, 10, 1.5),
+      draw(_gakiRngBinomial, 0, 10, NAN),
+      draw(_gakiRngHypergeometric, 0, 10, 11, 5),
+      draw(_gakiRngHypergeometric, 0, 10, 5, -1),
+      draw(_gakiRngNegbinomial, 0, 0, 0.5),
+      draw(_gakiRngNegbinomial, 0, INFINITY, 0.5),
+      draw(_gakiRngNegbinomial, 0, 3, 0),
+      draw(_gakiRngNegbinomial, 0, 3, NAN),
+  };
+  const StreamPtr stream = newStream(rng::id::MT19937);
+  std::vector<double> r;
+  for (const Draw& draw : draws) EXPECT_EQ(draw(stream.get(), 10, r), StatusBadArgument) << &draw - draws;
 }
 
 }  // namespace

@@ -164,10 +164,14 @@ struct FivePieces {
 /// For each result a gamma number is the mean of a Poisson number.
 int fromMeans(Stream* stream, int n, std::int32_t* r, const NegativeBinomial& b) {
   constexpr int block = 1024;
-  return inBlocks(block, n, r, [&](std::int32_t* r, int m) {
-    alignas(64) double mean[block];
-    const int status = gammaNumbers(stream, m, mean, b.a, b.q / b.p);
-    return status < 0 ? status : _gakiRngPoissonV(0, stream, m, r, mean);
+  const double shape = std::min(b.a, 1e30), scale = b.mean / shape;
+  return inBlocks(block, n, r, [=](std::int32_t* r, int m) {
+    alignas(64) float x[block];
+    alignas(64) double means[block];
+    const int status = gammaNumbers(stream, m, x, shape, scale);
+    if (status < 0) return status;
+    std::copy_n(x, m, means);
+    return _gakiRngPoissonV(0, stream, m, r, means);
   });
 }
 

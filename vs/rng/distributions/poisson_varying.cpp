@@ -45,11 +45,7 @@ int terms(double mean, double u) {
   return k;
 }
 
-}  // namespace
-}  // namespace rng
-
-OZT_EXPORT int _gakiRngPoissonV(int, Stream* stream, int n, std::int32_t* r, const double* means) {
-  using namespace rng;
+int poissonNumbers(Stream* stream, int n, std::int32_t* r, const double* means) {
   constexpr int block = 1024;
   return inBlocks(block, n, r, [&](std::int32_t* r, int m) {
     alignas(64) float z[block], u[block];
@@ -75,4 +71,11 @@ OZT_EXPORT int _gakiRngPoissonV(int, Stream* stream, int n, std::int32_t* r, con
     means += m;
     return status;
   });
+}
+
+}  // namespace
+}  // namespace rng
+
+OZT_EXPORT int _gakiRngPoissonV(int, Stream* stream, int n, std::int32_t* r, const double* means) {
+  return rng::withoutTraps([=] { return rng::poissonNumbers(stream, n, r, means); });
 }
