@@ -338,12 +338,15 @@ int main(int argc, char** argv) {
     for (const int few : {1, 4, 16})
       measure(std::string(name) + ", n = " + std::to_string(few), operation, function, few, 1);
   }
-  // Whole powers of numbers of both signs.
+  // Whole powers of numbers of both signs, and powers that are often 0.
   for (const char* name : {"sPow", "dPow", "sPowx", "dPowx"}) {
     const Operation& operation = *findOperation(name);
     Function cubes = functionOf(operation);
     cubes.from = -10, cubes.second = 3;
     measure(std::string(name) + ", x^3", operation, cubes, 1024, 1);
+    Function small = functionOf(operation);
+    small.from = 0, small.to = 1, small.second = operation.realSize() == 4 ? 200 : 2000;
+    measure(std::string(name) + ", small", operation, small, 1024, 1);
   }
   // Arguments that take more to reduce: those that a multiple of pi in some parts is still enough for, and those that
   // need the bits of 2/pi, all or some of them.

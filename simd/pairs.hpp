@@ -6,9 +6,10 @@
 namespace simd {
 
 /// A number as high + low; low is at most about half a last place of high.
-template <class V>
+template <class V, class Low = V>
 struct Pair {
-  V high, low;
+  V high;
+  Low low;
 };
 
 /// In the place of a low part that a number doesn't have. It costs nothing.

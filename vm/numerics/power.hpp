@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "simd/pairs.hpp"
 #include "simd/polynomial.hpp"
@@ -56,16 +57,32 @@ template <class T>
   return fma(p, r, k + lookup(log2Nearest<T, 16>, index));
 }
 
-/// 2^(y + low) for ordinary results. y + low = k + r with k a multiple of 1/n and 0 <= r < 1/n; 2^k comes from a table
-/// and the scale instruction, 2^r - 1 from a polynomial.
+/// 2^k power (1 + part), 1 <= power < 2. Of k only the whole part counts.
+template <class V>
+struct PowerOfTwo {
+  using T = typename V::Element;
+  V power, part, k;
+
+  /// For ordinary results.
+  V value() const { return scale(fma(part, power, power), k); }
+
+  /// For subnormal ones, rounded but once: the upper part of `power` is exact at the scale of the result.
+  V subnormalValue() const {
+    constexpr T lastPlace = V::count == 16 ? -149 : -1074, integers = V::count == 16 ? 0x1.8p23 : 0x1.8p52;
+    const V places = scale(V(integers), min(lastPlace - integral<down>(k), T(60))), upper = power + places - places;
+    return scale(upper, k) + scale(fma(part, power, power - upper), k);
+  }
+};
+
+/// 2^(y + low). y + low = k + r with k a multiple of 1/n and 0 <= r < 1/n; the fraction of 2^k comes from a table,
+/// 2^r - 1 from a polynomial.
 template <Accuracy A, class T, class Low = Nothing>
-[[gnu::always_inline]] inline Vec<T> exp2(Vec<T> y, Low low = {}) {
+[[gnu::always_inline]] inline PowerOfTwo<Vec<T>> exp2(Vec<T> y, Low low = {}) {
   using V = Vec<T>;
   constexpr bool single = V::count == 16;
   constexpr int n = single && A == HA ? 32 : 16;
   constexpr T fractions = (single ? 0x1.8p23 : 0x1.8p52) / n;  // a sum with this has as many bits behind the point as k
   const V t = fma<down>(y + low, T(1), fractions), k = t - V(fractions), r = (y - k) + low;
-  const V power = lookup(exp2High<T, n>, bits(t));
   V p;
   if constexpr (single && A == HA)
     p = polynomial(r, 0x1.62e432p-1f, 0x1.ebf5acp-3f, 0x1.cba51cp-5f);
@@ -78,28 +95,30 @@ template <Accuracy A, class T, class Low = Nothing>
   else
     p = polynomial(r, 0x1.62e42fefa398bp-1, 0x1.ebfbdff84554dp-3, 0x1.c6b08d4ad8eb9p-5, 0x1.3b2ad1b14ebaap-7,
                    0x1.5d7472783d279p-10, 0x1.4a1d7f58c2d59p-13);
-  if constexpr (A == HA)
-    return scale(fma(fma(p, r, lookup(exp2Low<T, n>, bits(t))), power, power), k);
-  else
-    return scale(fma(p, power * r, power), k);
+  return {lookup(exp2High<T, n>, bits(t)), A == HA ? fma(p, r, lookup(exp2Low<T, n>, bits(t))) : p * r, k};
+}
+
+/// b log2 a in two parts, for EP in one. An infinite product would end in a NaN, whose comparison raises a flag;
+/// rounded toward zero, none is.
+template <Accuracy A, class T>
+[[gnu::always_inline]] inline auto exponentOfPower(Vec<T> a, Vec<T> b) {
+  using V = Vec<T>;
+  if constexpr (A == EP) {
+    return Pair<V, Nothing>{fma<towardZero>(log2ForEP(a), b, T(0)), {}};
+  } else {
+    const auto [log, low] = log2InParts<A>(a);
+    const V high = fma<towardZero>(log, b, T(0));
+    return Pair<V>{high, fma<towardZero>(low, b, fms<towardZero>(log, b, high))};
+  }
 }
 
 /// a^b for positive a; returns the lanes in which it isn't an ordinary number, whatever the reason.
 template <Accuracy A, Compare C, class T>
 [[gnu::always_inline]] inline typename Vec<T>::Mask power(Vec<T> a, Vec<T> b, Vec<T>& y) {
   constexpr T normal = Vec<T>::count == 16 ? 126 : 1022;  // smaller |b log2 a| give normal results
-  // The comparison raises a flag for a NaN, and an infinite product would become one. Rounded toward zero, none is.
-  if constexpr (A == EP) {
-    const Vec<T> exponent = fma<towardZero>(log2ForEP(a), b, T(0));
-    y = exp2<A>(exponent);
-    return notLess<C>(abs(exponent), normal);
-  } else {
-    const auto [log, low] = log2InParts<A>(a);
-    const Vec<T> exponent = fma<towardZero>(log, b, T(0));
-    const Vec<T> rest = fma<towardZero>(low, b, fms<towardZero>(log, b, exponent));
-    y = exp2<A>(exponent, rest);
-    return notLess<C>(abs(exponent + rest), normal);
-  }
+  const auto [high, low] = exponentOfPower<A>(a, b);
+  y = exp2<A>(high, low).value();
+  return notLess<C>(abs(high + low), normal);
 }
 
 /// The lanes with an odd whole number; `whole` are those with any whole number.
@@ -110,18 +129,30 @@ inline typename Vec<T>::Mask oddNumbers(Vec<T> x, typename Vec<T>::Mask& whole) 
   return whole & ~isWhole(x * T(0.5));
 }
 
-/// What power() leaves and vectors can still do: whole powers of negative numbers, and positive ones of zeros. Returns
-/// the rest of the special lanes.
+/// Leaves the flags of a result that is too small.
+inline void raiseUnderflow() {
+  constexpr unsigned flags = _MM_EXCEPT_UNDERFLOW | _MM_EXCEPT_INEXACT;
+  if (const unsigned control = _mm_getcsr(); (control & flags) != flags) _mm_setcsr(control | flags);
+}
+
+/// What power() leaves and vectors can still do: whole powers of negative numbers, positive ones of zeros, and results
+/// that are subnormal or 0. Returns the rest of the special lanes.
 template <Accuracy A, class T>
 [[gnu::noinline]] typename Vec<T>::Mask settlePower(Vec<T> a, Vec<T> b, Vec<T>& y, typename Vec<T>::Mask special) {
   using V = Vec<T>;
+  constexpr T normal = std::numeric_limits<T>::min(), orderOfNormal = V::count == 16 ? -126 : -1022;
+  constexpr auto quiet = Compare::Quiet;
   typename V::Mask whole;
   const V sign = select(oddNumbers(b, whole), signOf(a), T(0));
-  V size;
-  const auto finite = whole & ~power<A, Compare::Quiet>(abs(a), b, size);
-  const auto zero = isAny<Zero>(a) & less<Compare::Quiet>(T(0), b);
-  y = select(special & finite, size | sign, select(special & zero, sign, y));
-  return special & ~(finite | zero);
+  const auto [high, low] = exponentOfPower<A>(abs(a), b);
+  const auto power = exp2<A>(high, low);
+  // Far outside the range the polynomial may have any sign, and an infinity is for the caller to look into.
+  const V size = abs(select(less<quiet>(high + low, orderOfNormal), power.subnormalValue(), power.value()));
+  const auto settled = special & less<quiet>(size, T(INFINITY)) & (whole | ~isAny<NegativeFinite>(a));
+  const auto zero = special & isAny<Zero>(a) & less<quiet>(T(0), b);
+  if ((settled & less<quiet>(size, normal)) != 0) raiseUnderflow();
+  y = select(settled, size | sign, select(zero, sign, y));
+  return special & ~(settled | zero);
 }
 
 /// 2^(y + low)
