@@ -217,6 +217,17 @@ TEST(Powers, WorkedValues) {
       TupModeFlushOn);
 }
 
+// The frame's test of calls in place puts results over first arguments only.
+TEST(Powers, MayReplaceTheirExponents) {
+  double a[100], b[100], r[100];
+  for (int i = 0; i < 100; ++i) a[i] = i % 10 - 3, b[i] = i % 7 - 2;
+  for (const int n : {2, 100}) {
+    callUnitStride(findOperation("dPow")->entry(HA), n, {a, b, r});
+    callUnitStride(findOperation("dPow")->entry(HA), n, {a, b, b});
+    EXPECT_EQ(std::memcmp(b, r, n * sizeof *r), 0);
+  }
+}
+
 namespace {
 std::string reported;
 int keepName(ErrorContext* context) {

@@ -9,7 +9,7 @@
 namespace vm {
 
 /// sqrt(a^2 + b^2), for a kernel's function to inherit. No element is ever reported.
-/// Worst errors in ulps of 10^7 singles and as many doubles: LA 1.19 and 1.29, HA 0.56 and 0.76, EP 739 and 3.5e7;
+/// Worst errors in ulps of 2·10^7 singles and as many doubles: LA 1.20 and 1.29, HA 0.57 and 0.77, EP 739 and 3.5e7;
 /// HA 0.75 where the result is subnormal.
 template <class T, Accuracy A>
 struct Hypotenuse {

@@ -7,7 +7,7 @@ namespace {
 template <class T, Accuracy A>
 struct Hypot : Binary<T, "">, Hypotenuse<T, A> {
   using V = Vec<T>;
-  static constexpr int vectors = 2;
+  static constexpr int vectors = 4;
 };
 }  // namespace
 }  // namespace vm

@@ -1,5 +1,5 @@
 // a^b, and the same for a >= 0 alone. See vm/numerics/power.hpp for the method.
-// Worst errors in ulps of 3·10^6 singles and as many doubles: LA 1.02 and 1.04, HA 0.55 and 0.69, EP 240 and 2.1e7.
+// Worst errors in ulps of 2·10^7 singles and as many doubles: LA 1.02 and 1.05, HA 0.55 and 0.70, EP 257 and 2.1e7.
 #include <bit>
 #include <cmath>
 #include <type_traits>

@@ -1,5 +1,5 @@
 // |x|^(2/3), the square of the real cube root. See thirdPower() for the method.
-// Worst errors in ulps: LA 1.94 of all singles and 1.93 of 10^7 doubles, HA 0.62 and 0.59, EP 1691 and 1.2e7.
+// Worst errors in ulps: LA 1.94 of all singles and 1.93 of 2·10^7 doubles, HA 0.62 and 0.59, EP 1691 and 1.2e7.
 #include "simd/polynomial.hpp"
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/third_power.hpp"
@@ -9,7 +9,7 @@ namespace {
 template <class T, Accuracy A>
 struct Pow2o3 : Unary<T, ""> {
   using V = Vec<T>;
-  static constexpr int vectors = 2;
+  static constexpr int vectors = 4;
 
   V apply(V x) const { return thirdPower<2, A>(x, correction); }
 

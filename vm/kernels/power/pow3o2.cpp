@@ -1,6 +1,6 @@
 // x^(3/2) as the square root times x. HA adds the error of the root to the last product.
-// Worst errors in ulps: LA 1.67 of all singles and 2.2 of 10^7 doubles, HA 0.5001 of both and 0.75 where the result is
-// subnormal, EP 797 and 3.7e7.
+// Worst errors in ulps: LA 1.67 of all singles and 2.3 of 2·10^7 doubles, HA 0.5001 of both and 0.75 where the result
+// is subnormal, EP 797 and 3.7e7.
 #include <cmath>
 #include <limits>
 

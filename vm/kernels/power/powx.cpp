@@ -75,13 +75,14 @@ struct Shortcut {
   }
 };
 // The first four are for every accuracy, the last three for EP.
-#define SHORTCUT(t, Func, ...) {__VA_ARGS__, ozt_tup_kernel_##t##Func##_ttab, ozt_tup_kernel_##t##Func##I_ttab}
-#define SHORTCUTS(t, T)                                                                                     \
-  template <>                                                                                               \
-  constexpr Shortcut<T> shortcuts<T>[] = {                                                                  \
-      SHORTCUT(t, Inv, -1),          SHORTCUT(t, Sqrt, T(0.5)),        SHORTCUT(t, InvSqrt, T(-0.5)),       \
-      SHORTCUT(t, Pow3o2, T(1.5)),   SHORTCUT(t, Cbrt, T(1) / 3),      SHORTCUT(t, InvCbrt, T(-1) / 3),     \
-      SHORTCUT(t, Pow2o3, T(2) / 3)};
+#define SHORTCUT(t, Func, ...) \
+  { __VA_ARGS__, ozt_tup_kernel_##t##Func##_ttab, ozt_tup_kernel_##t##Func##I_ttab }
+#define SHORTCUTS(t, T)                                                                                   \
+  template <>                                                                                             \
+  constexpr Shortcut<T> shortcuts<T>[] = {SHORTCUT(t, Inv, -1),          SHORTCUT(t, Sqrt, T(0.5)),       \
+                                          SHORTCUT(t, InvSqrt, T(-0.5)), SHORTCUT(t, Pow3o2, T(1.5)),     \
+                                          SHORTCUT(t, Cbrt, T(1) / 3),   SHORTCUT(t, InvCbrt, T(-1) / 3), \
+                                          SHORTCUT(t, Pow2o3, T(2) / 3)};
 template <class T>
 constexpr Shortcut<T> shortcuts[] = {};
 SHORTCUTS(s, float)
@@ -108,10 +109,10 @@ void powx(T b, const Arrays<T>& x) {
 }  // namespace
 }  // namespace vm
 
-#define EXPORT_POWX(t, T, kernel, A)                                                                      \
-  EXPORT_KERNEL(t, Powx, kernel, (int n, const T* a, T b, T* r), (n, a, b, r),                            \
-                (vm::powx<A, T>(b, {n, a, 1, r, 1})), (int n, const T* a, int inca, T b, T* r, int incr), \
-                inca == 1 && incr == 1, (vm::powx<A, T>(b, {n, a, inca, r, incr})))
+#define EXPORT_POWX(t, T, kernel, A)                                                                                 \
+  EXPORT_KERNEL(t, Powx, kernel, (int n, const T* a, T b, T* r), (n, a, b, r), (vm::powx<A, T>(b, {n, a, 1, r, 1})), \
+                (int n, const T* a, int inca, T b, T* r, int incr), inca == 1 && incr == 1,                          \
+                (vm::powx<A, T>(b, {n, a, inca, r, incr})))
 EXPORT_POWX(s, float, Z0HAynn, vm::HA)
 EXPORT_POWX(s, float, Z0EPnnn, vm::EP)
 EXPORT_POWX(d, double, Z0LAynn, vm::LA)
