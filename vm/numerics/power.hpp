@@ -146,8 +146,11 @@ template <Accuracy A, class T>
   const V sign = select(oddNumbers(b, whole), signOf(a), T(0));
   const auto [high, low] = exponentOfPower<A>(abs(a), b);
   const auto power = exp2<A>(high, low);
-  // Far outside the range the polynomial may have any sign, and an infinity is for the caller to look into.
-  const V size = abs(select(less<quiet>(high + low, orderOfNormal), power.subnormalValue(), power.value()));
+  V size = power.value();
+  if (const auto small = less<quiet>(high + low, orderOfNormal); small != 0)
+    size = select(small, power.subnormalValue(), size);
+  size =
+      abs(size);  // far outside the range the polynomial may have any sign; an infinity is for the caller to look into
   const auto settled = special & less<quiet>(size, T(INFINITY)) & (whole | ~isAny<NegativeFinite>(a));
   const auto zero = special & isAny<Zero>(a) & less<quiet>(T(0), b);
   if ((settled & less<quiet>(size, normal)) != 0) raiseUnderflow();
