@@ -212,52 +212,55 @@ void constructScaledCopy(benchmark::State& state) {
 }
 BENCHMARK(constructScaledCopy)->Arg(1000)->Arg(1'000'000);
 
-void constructGsl(benchmark::State& state) {
+void constructGsl(benchmark::State& state, const gsl_interp_type* kind) {
   const int64_t nodes = state.range(0);
   std::vector<double> x, y;
   for (int64_t i = 0; i < nodes; ++i) {
     x.push_back(i + std::sin(i) / 3);
     y.push_back(std::cos(i));
   }
-  gsl_interp* const interp = gsl_interp_alloc(gsl_interp_cspline, nodes);
+  gsl_interp* const interp = gsl_interp_alloc(kind, nodes);
   for (auto _ : state) gsl_interp_init(interp, x.data(), y.data(), nodes);
   gsl_interp_free(interp);
   state.SetItemsProcessed(state.iterations() * (nodes - 1));
 }
-BENCHMARK(constructGsl)->Arg(1000)->Arg(1'000'000);
+BENCHMARK_CAPTURE(constructGsl, cubic, gsl_interp_cspline)->Arg(1000)->Arg(1'000'000);
+BENCHMARK_CAPTURE(constructGsl, akima, gsl_interp_akima)->Arg(1000)->Arg(1'000'000);
 
 /// Splines of one kind on uneven nodes: state.range(0) nodes, range(1) functions, range(2) threads.
 template <class T>
-void construct(benchmark::State& state, int64_t order, int64_t yHint) {
+void construct(benchmark::State& state, DFConstruction<T>* build, int64_t order, int64_t yHint) {
   const int64_t nodes = state.range(0), functions = state.range(1);
   usableThreads = state.range(2);
-  std::vector<T> x, y(nodes * functions), second(nodes), coefficients(functions * (nodes - 1) * order);
+  std::vector<T> x, y(nodes * functions), given(nodes), coefficients(functions * (nodes - 1) * order);
   for (int64_t i = 0; i < nodes; ++i) x.push_back(i + std::sin(i) / 3);
   for (std::size_t i = 0; i < y.size(); ++i) y[i] = std::cos(i);
-  constexpr int64_t freeEnds = 2, given = 8;
+  constexpr int64_t freeEnds = 2, derivatives = 8;
   DFTask1D<T>* task;
   Api<T>::newTask(&task, nodes, x.data(), 0, functions, y.data(), yHint, 0);
-  Api<T>::editSpline(task, order, 0, freeEnds, nullptr, given, second.data(), coefficients.data(), 0);
-  const auto build = order == 2 ? Api<T>::linear : Api<T>::defaultCubic;
+  Api<T>::editSpline(task, order, 0, freeEnds, nullptr, derivatives, given.data(), coefficients.data(), 0);
   for (auto _ : state) build(task, 0, 0, threading());
   ozt_df_kernel_DeleteTask(&task);
   state.SetItemsProcessed(state.iterations() * functions * (nodes - 1));
 }
-
-void registerConstructions() {
-  for (const int64_t order : {2, 4})
+template <class T>
+void registerConstructions(const std::string& precision) {
+  const struct {
+    const char* name;
+    int64_t order;
+    DFConstruction<T>* build;
+  } kinds[] = {{"linear", 2, Api<T>::linear},        {"default", 4, Api<T>::defaultCubic},
+               {"natural", 4, Api<T>::naturalCubic}, {"akima", 4, Api<T>::akimaCubic},
+               {"bessel", 4, Api<T>::besselCubic},   {"hyman", 4, Api<T>::hymanCubic},
+               {"hermite", 4, Api<T>::hermiteCubic}};
+  for (const auto& kind : kinds)
     for (const int64_t yHint : {0, 0x20}) {
-      const auto add = [&](const std::string& precision, auto* function) {
-        const std::string kind = order == 2 ? "linear/" : "cubic/", layout = yHint == 0 ? "/rows" : "/columns";
-        auto* const b =
-            benchmark::RegisterBenchmark(("construct/" + kind + precision + layout).c_str(), function, order, yHint);
-        b->ArgNames({"nodes", "functions", "threads"})->UseRealTime();
-        if (yHint == 0) b->Args({1000, 1, 1})->Args({1'000'000, 1, 1});
-        b->Args({1000, 1000, 1});
-        if (order == 2) b->Args({1000, 1000, 8});
-      };
-      add("double", construct<double>);
-      add("single", construct<float>);
+      const std::string name =
+          std::string("construct/") + kind.name + "/" + precision + (yHint == 0 ? "/rows" : "/columns");
+      auto* const b = benchmark::RegisterBenchmark(name.c_str(), construct<T>, kind.build, kind.order, yHint);
+      b->ArgNames({"nodes", "functions", "threads"})->UseRealTime();
+      if (yHint == 0) b->Args({1000, 1, 1})->Args({1'000'000, 1, 1});
+      b->Args({1000, 200, 1})->Args({1000, 200, 8});
     }
 }
 
@@ -310,7 +313,8 @@ int main(int argc, char** argv) {
   registerSearches<double>("double");
   registerSearches<float>("single");
   registerInterpolations();
-  registerConstructions();
+  registerConstructions<double>("double");
+  registerConstructions<float>("single");
   registerEvaluators<double>("double");
   registerEvaluators<float>("single");
   benchmark::RunSpecifiedBenchmarks();

@@ -32,6 +32,16 @@ struct ThreadingServices;
   X(StepLeft, __VA_ARGS__)      \
   X(StepRight, __VA_ARGS__)     \
   X(LookUp, __VA_ARGS__)
+
+/// Constructions of splines.
+#define DF_CONSTRUCTIONS(X, ...) \
+  X(Linear, __VA_ARGS__)         \
+  X(DefaultCubic, __VA_ARGS__)   \
+  X(NaturalCubic, __VA_ARGS__)   \
+  X(AkimaCubic, __VA_ARGS__)     \
+  X(BesselCubic, __VA_ARGS__)    \
+  X(HymanCubic, __VA_ARGS__)     \
+  X(HermiteCubic, __VA_ARGS__)
 // clang-format on
 
 #define DF_NAME(Name, ...) Name,
@@ -114,6 +124,8 @@ using DFInterpolation = int(DFTask1D<T>* task, std::int64_t interpType, std::int
   OZT_EXPORT DFEvaluator<T, std::int32_t> ozt_df_kernel_##t##_##Kind##SplineEval32CB; \
   OZT_EXPORT DFEvaluator<T, std::int64_t> ozt_df_kernel_##t##_##Kind##SplineEval64CB;
 
+#define DF_CONSTRUCTION_ENTRY(Kind, t, T) OZT_EXPORT DFConstruction<T> ozt_df_kernel_##t##DF##Kind##Spline1D;
+
 #define DF_OPERATIONS(t, T)                                                                                            \
   /* Creates a task. When memory runs out, *handle holds what there is of it; it must still be deleted. */             \
   OZT_EXPORT int ozt_df_kernel_##t##NewTask1D(DFTask1D<T>** handle, std::int64_t nx, const T* x, std::int64_t xHint,   \
@@ -133,8 +145,7 @@ using DFInterpolation = int(DFTask1D<T>* task, std::int64_t interpType, std::int
                                                const T* points, std::int64_t pointHint, const T* searchHint,           \
                                                void* cells, DFSearchCallBack<T> searchCb, void* searchCbParams,        \
                                                const ThreadingServices* threading);                                    \
-  OZT_EXPORT DFConstruction<T> ozt_df_kernel_##t##DFLinearSpline1D;                                                    \
-  OZT_EXPORT DFConstruction<T> ozt_df_kernel_##t##DFDefaultCubicSpline1D;                                              \
+  DF_CONSTRUCTIONS(DF_CONSTRUCTION_ENTRY, t, T)                                                                        \
   OZT_EXPORT DFInterpolation<T> ozt_df_kernel_##t##DFInterpolate1D;                                                    \
   DF_SEARCH_METHODS(DF_SEARCH_KERNELS, t, T)                                                                           \
   DF_SPLINE_KINDS(DF_EVALUATORS, t, T)
@@ -187,4 +198,5 @@ DF_KERNELS(d, double)
 
 #undef DF_SEARCH_KERNELS
 #undef DF_EVALUATORS
+#undef DF_CONSTRUCTION_ENTRY
 #undef DF_OPERATIONS

@@ -1,14 +1,32 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 
 #include "df/exports.hpp"
+#include "platform/tasks.hpp"
 #include "simd/rows.hpp"
 
 /// What constructions share. They take a run of cells at a time: first what depends on the partition alone, then every
 /// function's values there, and write a piece for each cell, a vector of cells at once.
 namespace df {
+
+/// What a task of a construction covers at most.
+inline constexpr std::int64_t taskCells = 1024, taskFunctions = 4;
+
+/// Calls build(cell, count, first, last) until all cells of all functions are built: `count` cells from `cell` on, and
+/// the functions from `first` to before `last`. Many calls are shared out among the caller's threads.
+template <class Build>
+void inTasks(std::int64_t cells, std::int64_t functions, const ThreadingServices* threading, const Build& build) {
+  const std::int64_t blocks = (cells + taskCells - 1) / taskCells;
+  const std::int64_t groups = (functions + taskFunctions - 1) / taskFunctions, tasks = groups * blocks;
+  const std::int64_t threads = tasks > 4 ? std::min(threading->maxThreads(), tasks) : 1;
+  core::runTasks(threading, tasks, threads, [&](std::int64_t task, std::int64_t) {
+    const std::int64_t cell = task / groups * taskCells, first = task % groups * taskFunctions;
+    build(cell, std::min(taskCells, cells - cell), first, std::min(first + taskFunctions, functions));
+  });
+}
 
 /// Calls f(i, k) for k cells from cell i on, until `count` are done. k is the number of lanes, but for the last call.
 template <class T, class F>
@@ -56,6 +74,28 @@ template <class T>
       {zip(even[0], odd[0], 0), zip(even[0], odd[0], half), zip(even[1], odd[1], 0), zip(even[1], odd[1], half)});
 }
 
+template <class T>
+[[gnu::always_inline]] inline void storePieces(T* to, int k, simd::Vec<T> c0, simd::Vec<T> c1, simd::Vec<T> c2) {
+  using Vec = simd::Vec<T>;
+  using Index = typename Vec::Bits;
+  constexpr int lanes = Vec::count;
+  // Element e of the three vectors that are written is coefficient e % 3 of piece e / 3.
+  using Table = std::array<std::array<decltype(Vec::signBit), lanes>, 3>;
+  static constexpr std::array<Table, 2> tables = [] {
+    std::array<Table, 2> t = {};
+    for (unsigned e = 0; e < 3 * lanes; ++e) {
+      t[0][e / lanes][e % lanes] = e / 3 + (e % 3 == 1 ? lanes : 0);        // among c0 and c1
+      t[1][e / lanes][e % lanes] = e % 3 == 2 ? e / 3 + lanes : e % lanes;  // among what came out and c2
+    }
+    return t;
+  }();
+  const auto mix = [&](int part) {
+    const auto index = [part](const Table& t) { return Index(_mm512_loadu_si512(t[part].data())); };
+    return lookup(lookup(c0, c1, index(tables[0])), c2, index(tables[1]));
+  };
+  storeFirst(to, 3 * k, {mix(0), mix(1), mix(2)});
+}
+
 /// 1/h without a division.
 template <class T>
 simd::Vec<T> reciprocal(simd::Vec<T> h) {
@@ -67,7 +107,7 @@ simd::Vec<T> reciprocal(simd::Vec<T> h) {
 }
 
 /// Calls build(j, values) for the functions from `first` to before `last`: `values` are function j's at `nodes` nodes
-/// from `node` on, at most longestRun + 1 of them, side by side.
+/// from `node` on, side by side. There may be up to a vector more of them than longestRun, a multiple of a vector.
 template <std::int64_t longestRun, class T, class Build>
 void forFunctions(const ValueView<T>& y, std::int64_t first, std::int64_t last, std::int64_t node, std::int64_t nodes,
                   const Build& build) {
@@ -114,12 +154,12 @@ bool endsMeet(const DFTask1D<T>& task) {
 }  // namespace df
 
 /// The entries of a construction in both precisions: calls construct(task, mode, threading).
-#define DF_CONSTRUCTION(Spline, construct)                                                               \
-  OZT_EXPORT int ozt_df_kernel_sDF##Spline##1D(DFTask1D<float> * task, std::int64_t, std::int64_t mode,  \
-                                               const ThreadingServices* threading) {                     \
-    return construct(*task, mode, threading);                                                            \
-  }                                                                                                      \
-  OZT_EXPORT int ozt_df_kernel_dDF##Spline##1D(DFTask1D<double> * task, std::int64_t, std::int64_t mode, \
-                                               const ThreadingServices* threading) {                     \
-    return construct(*task, mode, threading);                                                            \
+#define DF_CONSTRUCTION(Kind, construct)                                                                    \
+  OZT_EXPORT int ozt_df_kernel_sDF##Kind##Spline1D(DFTask1D<float>* task, std::int64_t, std::int64_t mode,  \
+                                                   const ThreadingServices* threading) {                    \
+    return construct(*task, mode, threading);                                                               \
+  }                                                                                                         \
+  OZT_EXPORT int ozt_df_kernel_dDF##Kind##Spline1D(DFTask1D<double>* task, std::int64_t, std::int64_t mode, \
+                                                   const ThreadingServices* threading) {                    \
+    return construct(*task, mode, threading);                                                               \
   }

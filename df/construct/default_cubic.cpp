@@ -1,6 +1,5 @@
 // Cubic splines with given second derivatives at the inner nodes. Each cell follows from its own two nodes, the first
 // and the last one also from what holds at the end.
-#include "df/construct/cells.hpp"
 #include "df/construct/cubic.hpp"
 
 namespace {
@@ -83,6 +82,7 @@ struct DefaultCubicSpline {
     const T slope = (right - left) * r;
     c[0] = left;
     switch (ends.left) {
+      case df::End::Open:  // isn't accepted
       case df::End::NotAKnot:
         c[3] = cubicOf(c + 4);
         c[2] = half * inner + -3 * c[3] * h;
@@ -116,6 +116,7 @@ struct DefaultCubicSpline {
     c[0] = left;
     c[2] = half * inner;
     switch (ends.right) {
+      case df::End::Open:  // isn't accepted
       case df::End::NotAKnot:
         c[3] = cubicOf(c - 4);
         break;
@@ -147,18 +148,11 @@ struct DefaultCubicSpline {
 template <class T>
 int construct(const DFTask1D<T>& task, int64_t, const ThreadingServices*) {
   df::Ends ends;
-  if (task.nx < 3) return DfStatusBadNodeCount;
-  if (!isLayoutHint(task.yHint)) return DfStatusBadValueHint;
-  if (!df::readEnds(task.bcType, ends)) return DfStatusBadBoundaryCondType;
-  const bool needsValues = ends.left != df::End::NotAKnot && ends.left != df::End::Free;
-  if (needsValues && task.bc == nullptr) return DfStatusNullBoundaryCond;
-  if (task.ic == nullptr) return DfStatusBadInternalCond;
-  if (const DfStatus status = task.checkArrays(); status != DfStatusOk) return status;
-  if (ends.left == df::End::Periodic && !df::endsMeet(task)) return DfStatusPeriodicMismatch;
-  DefaultCubicSpline<T>(task, ends).build();
-  return DfStatusOk;
+  const DfStatus status = df::checkCubic(task, {.nodes = 3, .derivatives = true, .periodicValue = true}, ends);
+  if (status == DfStatusOk) DefaultCubicSpline<T>(task, ends).build();
+  return status;
 }
 
 }  // namespace
 
-DF_CONSTRUCTION(DefaultCubicSpline, construct)
+DF_CONSTRUCTION(DefaultCubic, construct)

@@ -1,8 +1,5 @@
 // Linear splines: each piece is the value at its left node and the slope across the cell.
-#include <algorithm>
-
 #include "df/construct/cells.hpp"
-#include "platform/tasks.hpp"
 
 namespace {
 
@@ -10,7 +7,6 @@ using std::int64_t;
 
 template <class T>
 struct LinearSpline {
-  static constexpr int64_t taskCells = 1024, taskFunctions = 4;
   static constexpr int64_t shortValues = 127;  // up to here a plain loop with divisions is fastest
 
   const T* x;
@@ -30,11 +26,8 @@ struct LinearSpline {
 
   void buildAll(const ThreadingServices* threading) const {
     if (y.functions * (cells + 1) <= shortValues) return buildShort();
-    const int64_t blocks = (cells + taskCells - 1) / taskCells;
-    const int64_t groups = (y.functions + taskFunctions - 1) / taskFunctions, tasks = groups * blocks;
-    const int64_t threads = tasks > 4 ? std::min(threading->maxThreads(), tasks) : 1;
-    core::runTasks(threading, tasks, threads,
-                   [&](int64_t task, int64_t) { build(task / groups * taskCells, task % groups * taskFunctions); });
+    df::inTasks(cells, y.functions, threading,
+                [this](int64_t cell, int64_t count, int64_t first, int64_t last) { build(cell, count, first, last); });
   }
 
   void buildShort() const {
@@ -46,11 +39,9 @@ struct LinearSpline {
       }
   }
 
-  /// A task's cells and functions, from the given ones on.
-  void build(int64_t cell, int64_t first) const {
-    const int64_t count = std::min(taskCells, cells - cell), last = std::min(first + taskFunctions, y.functions);
-    T inverseWidths[taskCells];  // the first function's turn finds them
-    df::forFunctions<taskCells>(y, first, last, cell, count + 1, [&](int64_t j, const T* values) {
+  void build(int64_t cell, int64_t count, int64_t first, int64_t last) const {
+    T inverseWidths[df::taskCells];  // the first function's turn finds them
+    df::forFunctions<df::taskCells>(y, first, last, cell, count + 1, [&](int64_t j, const T* values) {
       const auto inverseWidth = [&](int64_t i, int k) {
         if (uniform) return simd::Vec<T>(inverseStep);
         if (j > first) return simd::load(inverseWidths + i);
@@ -81,4 +72,4 @@ int construct(const DFTask1D<T>& task, int64_t mode, const ThreadingServices* th
 
 }  // namespace
 
-DF_CONSTRUCTION(LinearSpline, construct)
+DF_CONSTRUCTION(Linear, construct)

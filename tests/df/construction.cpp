@@ -7,57 +7,11 @@
 #include <random>
 #include <vector>
 
-#include "tests/df/support.hpp"
-#include "tests/support/guarded_array.hpp"
+#include "tests/df/sample.hpp"
 
 using std::int64_t;
 
 namespace {
-
-template <class T>
-constexpr T NaN = std::numeric_limits<T>::quiet_NaN();
-
-/// Functions of random values on uneven nodes or, given by its ends, an even partition. Whatever is read or written
-/// behind an array ends the test.
-template <class T>
-struct Sample {
-  int64_t nx, ny, order, pieces;
-  std::vector<T> nodes;
-  GuardedArray<T> x, y, second, c;
-  Task<T> task;
-  T ends[2] = {0.75, -1.5};  // boundary conditions
-  int64_t yHint;
-
-  Sample(int64_t nx, int64_t ny, int64_t xHint, int64_t yHint, int64_t order)
-      : nx(nx),
-        ny(ny),
-        order(order),
-        pieces(nx - 1),
-        nodes(nx),
-        x(xHint == 4 ? 2 : nx),
-        y(nx * ny),
-        second(std::max<int64_t>(nx - 2, 1)),
-        c(ny * pieces * order, NaN<T>),
-        task(nx, x.data(), xHint, ny, y.data(), yHint, 0),
-        yHint(yHint) {
-    std::mt19937 random(nx);
-    std::uniform_real_distribution<T> value(-1, 1);
-    for (int64_t i = 0; i < nx; ++i) nodes[i] = xHint == 4 ? 2 + i / T{4} : i + value(random) / 3;
-    x[0] = nodes[0];
-    if (xHint == 4)
-      x[1] = nodes[nx - 1];
-    else
-      std::copy(nodes.begin(), nodes.end(), x.begin());
-    for (int64_t j = 0; j < ny; ++j)
-      for (int64_t i = 0; i < nx; ++i) at(j, i) = value(random);
-    for (T& derivative : second) derivative = value(random);
-    Api<T>::editSpline(task, order, 0, 0, nullptr, 8, second.data(), c.data(), 0);
-    task->bc = ends;
-  }
-
-  T& at(int64_t j, int64_t i) { return yHint == 0x20 ? y[i * ny + j] : y[j * nx + i]; }
-  const T* piece(int64_t j, int64_t i) const { return &c[(j * pieces + i) * order]; }
-};
 
 template <class T>
 struct ConstructionOf : testing::Test {
@@ -113,10 +67,10 @@ TYPED_TEST(ConstructionOf, DefaultCubicPiecesMeetTheirConditions) {
                 ASSERT_EQ(c[0], s.at(j, i));
                 ASSERT_NEAR(c[0] + h * (c[1] + h * (c[2] + h * c[3])), s.at(j, i + 1), tolerance);
                 if (i > 0) {
-                  ASSERT_EQ(2 * c[2], s.second[i - 1]);
+                  ASSERT_EQ(2 * c[2], s.inner[i - 1]);
                 }
                 if (i < s.pieces - 1) {
-                  ASSERT_NEAR(2 * c[2] + 6 * h * c[3], s.second[i], 4 * tolerance);
+                  ASSERT_NEAR(2 * c[2] + 6 * h * c[3], s.inner[i], 4 * tolerance);
                 }
               }
               const T *const first = s.piece(j, 0), *const last = s.piece(j, nx - 2);
@@ -217,41 +171,59 @@ TEST(DefaultCubic, GivesTheSplineOfItsSecondDerivatives) {
 
 TYPED_TEST(ConstructionOf, RefusalsWriteNothing) {
   using T = TypeParam;
+  using S = Sample<T>;
   const auto check = [](auto construct, int64_t mode, int status, auto change) {
-    Sample<T> s(5, 2, 0, 0, 4);
+    S s(5, 2, 0, 0, 4);
     s.task->bcType = 2;
     change(s);
     EXPECT_EQ(construct(s.task, 0, mode, &Threads::services), status);
     for (const T c : s.c) EXPECT_TRUE(std::isnan(c));
   };
-  using S = Sample<T>;
   const auto periodic = [](S& s, T first, T last) {
     s.task->bcType = 64;
     s.at(0, 4) = s.at(0, 0);
     s.at(1, 0) = first;
     s.at(1, 4) = last;
   };
-  const auto linear = Api<T>::linear;
-  check(linear, 1, DfStatusUnsupportedMode, [](S& s) { s.task->nx = 1; });
-  check(linear, 0, DfStatusBadNodeCount, [](S& s) { s.task->nx = 1, s.task->yHint = 1; });
-  const auto cubic = Api<T>::defaultCubic;
-  check(cubic, 1, DfStatusBadNodeCount, [](S& s) { s.task->nx = 2, s.task->yHint = 1; });
-  check(cubic, 0, DfStatusBadValueHint, [](S& s) { s.task->yHint = 0x11, s.task->bcType = 0; });
-  for (const int64_t type : {0, 3, 6, 65, 128})
-    check(cubic, 0, DfStatusBadBoundaryCondType, [=](S& s) { s.task->bcType = type, s.task->bc = nullptr; });
-  for (const int64_t type : {12, 24, 36, 48, 64})
-    check(cubic, 0, DfStatusNullBoundaryCond, [=](S& s) { s.task->bcType = type, s.task->bc = nullptr; });
-  check(cubic, 0, DfStatusBadInternalCond, [](S& s) { s.task->ic = nullptr; });
+  const struct {
+    DFConstruction<T>* build;
+    int64_t nodes;  // one too few
+    bool refusesModes, cubic = true, open = false, given = false;
+  } kinds[] = {{Api<T>::linear, 1, true, false},
+               {Api<T>::defaultCubic, 2, false, true, false, true},
+               {Api<T>::naturalCubic, 1, true},
+               {Api<T>::akimaCubic, 4, false, true, true},
+               {Api<T>::besselCubic, 3, false},
+               {Api<T>::hymanCubic, 3, false},
+               {Api<T>::hermiteCubic, 2, false, true, false, true}};
+  for (const auto& kind : kinds) {
+    SCOPED_TRACE(&kind - kinds);
+    check(kind.build, kind.refusesModes, kind.refusesModes ? DfStatusUnsupportedMode : DfStatusBadNodeCount,
+          [&](S& s) { s.task->nx = kind.nodes; });
+    check(kind.build, 0, DfStatusBadNodeCount, [&](S& s) { s.task->nx = kind.nodes, s.task->yHint = 1; });
+    for (const int64_t hint : {1, 0x11, 0x30, 0x40, 0x100})
+      check(kind.build, 0, DfStatusBadValueHint, [=](S& s) { s.task->yHint = hint, s.task->bcType = 3; });
+    check(kind.build, 0, DfStatusNullValues, [](S& s) { s.task->yPtrs[1] = nullptr; });
+    check(kind.build, 0, DfStatusNullCoefficients, [](S& s) { s.task->coeffPtrs[1] = nullptr; });
+    check(kind.build, 0, DfStatusPeriodicMismatch, [&](S& s) { periodic(s, 1, 2); });
+    check(kind.build, 0, DfStatusPeriodicMismatch, [&](S& s) { periodic(s, NaN<T>, NaN<T>); });
+    S zeros(5, 2, 0, 0, 4);
+    periodic(zeros, T{0}, -T{0});
+    EXPECT_EQ(zeros.build(kind.build, 64), 0);
+    if (!kind.cubic) continue;
 
-  for (const auto construct : {linear, cubic}) {
-    for (const int64_t hint : {1, 0x30, 0x40, 0x100})
-      check(construct, 0, DfStatusBadValueHint, [=](S& s) { s.task->yHint = hint; });
-    check(construct, 0, DfStatusNullValues, [](S& s) { s.task->yPtrs[1] = nullptr; });
-    check(construct, 0, DfStatusNullCoefficients, [](S& s) { s.task->coeffPtrs[1] = nullptr; });
-    check(construct, 0, DfStatusPeriodicMismatch, [&](S& s) { periodic(s, 1, 2); });
-    check(construct, 0, DfStatusPeriodicMismatch, [&](S& s) { periodic(s, NaN<T>, NaN<T>); });
-    Sample<T> s(5, 2, 0, 0, 4);
-    periodic(s, T{0}, -T{0});
-    EXPECT_EQ(construct(s.task, 0, 0, &Threads::services), 0);
+    for (const int64_t type : {0, 3, 4, 6, 32, 65, 128, -1})
+      if (type != 0 || !kind.open)
+        check(kind.build, 0, DfStatusBadBoundaryCondType, [=](S& s) { s.task->bcType = type, s.task->bc = nullptr; });
+    for (const int64_t type : {12, 24, 36, 48, 64})
+      check(kind.build, 0, DfStatusNullBoundaryCond, [=](S& s) { s.task->bcType = type, s.task->bc = nullptr; });
+    if (kind.given) check(kind.build, 0, DfStatusBadInternalCond, [](S& s) { s.task->ic = nullptr; });
+    // Periodic splines have a condition only where the spline's type says so, or the kind reads it.
+    S unconditional(5, 2, 0, 0, 4);
+    periodic(unconditional, 1, 1);
+    unconditional.task->splineType = 2;
+    unconditional.task->bc = nullptr;
+    EXPECT_EQ(unconditional.build(kind.build, 64), kind.given ? DfStatusNullBoundaryCond : DfStatusOk);
   }
+  check(Api<T>::naturalCubic, 0, DfStatusBadNodeCount, [](S& s) { s.task->nx = 2, s.task->bcType = 1; });
 }

@@ -18,6 +18,11 @@ struct Api;
     static constexpr auto interpolate = ozt_df_kernel_##t##DFInterpolate1D;         \
     static constexpr auto linear = ozt_df_kernel_##t##DFLinearSpline1D;             \
     static constexpr auto defaultCubic = ozt_df_kernel_##t##DFDefaultCubicSpline1D; \
+    static constexpr auto naturalCubic = ozt_df_kernel_##t##DFNaturalCubicSpline1D; \
+    static constexpr auto akimaCubic = ozt_df_kernel_##t##DFAkimaCubicSpline1D;     \
+    static constexpr auto besselCubic = ozt_df_kernel_##t##DFBesselCubicSpline1D;   \
+    static constexpr auto hymanCubic = ozt_df_kernel_##t##DFHymanCubicSpline1D;     \
+    static constexpr auto hermiteCubic = ozt_df_kernel_##t##DFHermiteCubicSpline1D; \
   };
 API(s, float)
 API(d, double)
