@@ -227,37 +227,43 @@ void constructGsl(benchmark::State& state, const gsl_interp_type* kind) {
 BENCHMARK_CAPTURE(constructGsl, cubic, gsl_interp_cspline)->Arg(1000)->Arg(1'000'000);
 BENCHMARK_CAPTURE(constructGsl, akima, gsl_interp_akima)->Arg(1000)->Arg(1'000'000);
 
+/// A kind of splines and the conditions that it is built with.
+template <class T>
+struct Construction {
+  const char* name;
+  DFConstruction<T>* build;
+  int64_t order, type = 0, boundary = 2;
+};
+
 /// Splines of one kind on uneven nodes: state.range(0) nodes, range(1) functions, range(2) threads.
 template <class T>
-void construct(benchmark::State& state, DFConstruction<T>* build, int64_t order, int64_t yHint) {
+void construct(benchmark::State& state, Construction<T> kind, int64_t yHint) {
   const int64_t nodes = state.range(0), functions = state.range(1);
   usableThreads = state.range(2);
-  std::vector<T> x, y(nodes * functions), given(nodes), coefficients(functions * (nodes - 1) * order);
+  std::vector<T> x, y(nodes * functions), inner(nodes), coefficients(functions * nodes * kind.order);
   for (int64_t i = 0; i < nodes; ++i) x.push_back(i + std::sin(i) / 3);
   for (std::size_t i = 0; i < y.size(); ++i) y[i] = std::cos(i);
-  constexpr int64_t freeEnds = 2, derivatives = 8;
+  const T ends[] = {0, 0};
   DFTask1D<T>* task;
   Api<T>::newTask(&task, nodes, x.data(), 0, functions, y.data(), yHint, 0);
-  Api<T>::editSpline(task, order, 0, freeEnds, nullptr, derivatives, given.data(), coefficients.data(), 0);
-  for (auto _ : state) build(task, 0, 0, threading());
+  Api<T>::editSpline(task, kind.order, kind.type, kind.boundary, ends, 8, inner.data(), coefficients.data(), 0);
+  if (kind.type == 1) task->ic = nullptr;  // knots halfway between the nodes
+  for (auto _ : state) kind.build(task, 0, 0, threading());
   ozt_df_kernel_DeleteTask(&task);
   state.SetItemsProcessed(state.iterations() * functions * (nodes - 1));
 }
 template <class T>
 void registerConstructions(const std::string& precision) {
-  const struct {
-    const char* name;
-    int64_t order;
-    DFConstruction<T>* build;
-  } kinds[] = {{"linear", 2, Api<T>::linear},        {"default", 4, Api<T>::defaultCubic},
-               {"natural", 4, Api<T>::naturalCubic}, {"akima", 4, Api<T>::akimaCubic},
-               {"bessel", 4, Api<T>::besselCubic},   {"hyman", 4, Api<T>::hymanCubic},
-               {"hermite", 4, Api<T>::hermiteCubic}};
+  const Construction<T> kinds[] = {{"linear", Api<T>::linear, 2},         {"quadratic", Api<T>::quadratic, 3, 0, 0x80},
+                                   {"subbotin", Api<T>::quadratic, 3, 1}, {"default", Api<T>::defaultCubic, 4},
+                                   {"natural", Api<T>::naturalCubic, 4},  {"akima", Api<T>::akimaCubic, 4},
+                                   {"bessel", Api<T>::besselCubic, 4},    {"hyman", Api<T>::hymanCubic, 4},
+                                   {"hermite", Api<T>::hermiteCubic, 4}};
   for (const auto& kind : kinds)
     for (const int64_t yHint : {0, 0x20}) {
-      const std::string name =
-          std::string("construct/") + kind.name + "/" + precision + (yHint == 0 ? "/rows" : "/columns");
-      auto* const b = benchmark::RegisterBenchmark(name.c_str(), construct<T>, kind.build, kind.order, yHint);
+      const std::string layout = yHint == 0 ? "/rows" : "/columns";
+      auto* const b = benchmark::RegisterBenchmark(("construct/" + precision + "/" + kind.name + layout).c_str(),
+                                                   construct<T>, kind, yHint);
       b->ArgNames({"nodes", "functions", "threads"})->UseRealTime();
       if (yHint == 0) b->Args({1000, 1, 1})->Args({1'000'000, 1, 1});
       b->Args({1000, 200, 1})->Args({1000, 200, 8});

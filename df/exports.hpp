@@ -41,7 +41,8 @@ struct ThreadingServices;
   X(AkimaCubic, __VA_ARGS__)     \
   X(BesselCubic, __VA_ARGS__)    \
   X(HymanCubic, __VA_ARGS__)     \
-  X(HermiteCubic, __VA_ARGS__)
+  X(HermiteCubic, __VA_ARGS__)   \
+  X(Quadratic, __VA_ARGS__)
 // clang-format on
 
 #define DF_NAME(Name, ...) Name,

@@ -76,6 +76,9 @@ class SubbotinKnots {
     return even_ ? std::fma(static_cast<T>(k - 1), step_, given_[0]) : given_[k];
   }
 
+  /// The nodes between which the knots lie.
+  const Grid<T>& nodes() const { return grid_; }
+
   /// The piece of a point in `cell`. A point on a knot belongs to the piece on its right.
   std::int64_t piece(std::int64_t cell, T t) const {
     const std::int64_t left = pieceOfCell(cell, grid_.nx);

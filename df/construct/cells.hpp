@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <array>
 #include <cstdint>
 
 #include "df/exports.hpp"
@@ -77,23 +76,26 @@ template <class T>
 template <class T>
 [[gnu::always_inline]] inline void storePieces(T* to, int k, simd::Vec<T> c0, simd::Vec<T> c1, simd::Vec<T> c2) {
   using Vec = simd::Vec<T>;
-  using Index = typename Vec::Bits;
-  constexpr int lanes = Vec::count;
-  // Element e of the three vectors that are written is coefficient e % 3 of piece e / 3.
-  using Table = std::array<std::array<decltype(Vec::signBit), lanes>, 3>;
-  static constexpr std::array<Table, 2> tables = [] {
-    std::array<Table, 2> t = {};
-    for (unsigned e = 0; e < 3 * lanes; ++e) {
-      t[0][e / lanes][e % lanes] = e / 3 + (e % 3 == 1 ? lanes : 0);        // among c0 and c1
-      t[1][e / lanes][e % lanes] = e % 3 == 2 ? e / 3 + lanes : e % lanes;  // among what came out and c2
-    }
-    return t;
-  }();
-  const auto mix = [&](int part) {
-    const auto index = [part](const Table& t) { return Index(_mm512_loadu_si512(t[part].data())); };
-    return lookup(lookup(c0, c1, index(tables[0])), c2, index(tables[1]));
+  using Index = std::remove_const_t<decltype(Vec::signBit)>;
+  constexpr Index lanes = Vec::count;
+  // Number e of those that are written is coefficient e % 3 of piece e / 3. The first choice is between c0 and c1, the
+  // second one between what came out and c2.
+  struct Choices {
+    Index first[3 * lanes], second[3 * lanes];
   };
-  storeFirst(to, 3 * k, {mix(0), mix(1), mix(2)});
+  static constexpr Choices choices = [] {
+    Choices c = {};
+    for (Index e = 0; e < 3 * lanes; ++e) {
+      c.first[e] = e % 3 == 1 ? lanes + e / 3 : e / 3;
+      c.second[e] = e % 3 == 2 ? lanes + e / 3 : e % lanes;
+    }
+    return c;
+  }();
+  const auto numbers = [&](Index from) {
+    const auto index = [from](const Index* choice) { return typename Vec::Bits(_mm512_loadu_si512(choice + from)); };
+    return lookup(lookup(c0, c1, index(choices.first)), c2, index(choices.second));
+  };
+  storeFirst(to, 3 * k, {numbers(0), numbers(lanes), numbers(2 * lanes)});
 }
 
 /// 1/h without a division.

@@ -10,7 +10,7 @@ struct Hermite {
 
   const T* derivatives;  // from the second node on
 
-  simd::Vec<T> slopes(const df::CubicRun<T>& run, std::int64_t i, int k) const {
+  simd::Vec<T> slopes(const df::CellRun<T>& run, std::int64_t i, int k) const {
     return df::loadCells(derivatives + run.cell() + i - 1, k);
   }
   T joint(const df::EndCells<T>&, const df::EndCells<T>&, const T* conditions) const { return conditions[0]; }

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "df/construct/cell_run.hpp"
 #include "df/construct/cubic.hpp"
-#include "df/construct/cubic_run.hpp"
 
 namespace df {
 
@@ -34,7 +34,7 @@ class LocalCubicSpline {
   }
 
  private:
-  using Run = CubicRun<T>;
+  using Run = CellRun<T>;
 
   void buildRun(std::int64_t cell, std::int64_t count, std::int64_t first, std::int64_t last) const {
     Run run(grid_, cell, count, divide_);
@@ -47,10 +47,10 @@ class LocalCubicSpline {
                    [&](std::int64_t i, int k) { simd::store(d + from + i, kind_.slopes(run, from + i, k)); });
       if (from > 0) setEnd(j, false, d);
       if (to < count) setEnd(j, true, d + end);
-      if (!divide_) return run.write(pieces_[j], d, 0, count, false);
-      run.write(pieces_[j], d, 0, from, true);
-      run.write(pieces_[j], d, from, to, y_.columns);
-      run.write(pieces_[j], d, std::max(from, to), count, true);
+      if (!divide_) return run.writeCubics(pieces_[j], d, 0, count, false);
+      run.writeCubics(pieces_[j], d, 0, from, true);
+      run.writeCubics(pieces_[j], d, from, to, y_.columns);
+      run.writeCubics(pieces_[j], d, std::max(from, to), count, true);
     });
   }
 

@@ -1,7 +1,7 @@
 // Natural cubics: curves without a break in their second derivative. That makes an equation for the slopes at each
 // inner node and its neighbours; the ends add theirs.
+#include "df/construct/cell_run.hpp"
 #include "df/construct/cubic.hpp"
-#include "df/construct/cubic_run.hpp"
 #include "df/construct/slope_equations.hpp"
 
 namespace {
@@ -38,13 +38,13 @@ class NaturalCubicSpline {
           for (int64_t j = first; j < last && periodic_; ++j)
             correct(slopes + (j - first) * distance, correction.get());
           inRuns(first, last, [&](const Run& run, int64_t j, int64_t count) {
-            run.write(pieces_[j], slopes + (j - first) * distance + run.cell(), 0, count, false);
+            run.writeCubics(pieces_[j], slopes + (j - first) * distance + run.cell(), 0, count, false);
           });
         });
   }
 
  private:
-  using Run = df::CubicRun<T>;
+  using Run = df::CellRun<T>;
   using Vec = simd::Vec<T>;
 
   T width(int64_t cell) const { return grid_.uniform ? grid_.h : grid_.x[cell + 1] - grid_.x[cell]; }
@@ -142,7 +142,7 @@ class NaturalCubicSpline {
         d[0] = start.endSlope(ends_.left, conditions_, inner);
         d[cells_] = end.endSlope(ends_.right, conditions_, d[cells_ - 1]);
       }
-      run.write(pieces_[j], d, 0, count, false);
+      run.writeCubics(pieces_[j], d, 0, count, false);
     });
     return DfStatusOk;
   }

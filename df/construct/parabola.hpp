@@ -1,13 +1,13 @@
 #pragma once
 
+#include "df/construct/cell_run.hpp"
 #include "df/construct/cubic.hpp"
-#include "df/construct/cubic_run.hpp"
 
 /// The slope at a node of the parabola through it and its two neighbours.
 namespace df {
 
 template <class T>
-simd::Vec<T> parabolaSlopes(const CubicRun<T>& run, std::int64_t i, int k) {
+simd::Vec<T> parabolaSlopes(const CellRun<T>& run, std::int64_t i, int k) {
   using Vec = simd::Vec<T>;
   if (run.even()) return (run.value(i + 1, k) - run.value(i - 1, k)) * (run.inverseWidth(i) * Vec(T{0.5}));
   return fma(run.width(i - 1), run.slope(i), run.width(i) * run.slope(i - 1)) /

@@ -33,13 +33,15 @@ class SlopeEquations {
   }
 
   /// For groups of functions from `first` to before `last`: state(first, last, right, distance) writes their right-hand
-  /// sides, `distance` apart, and build(first, last, slopes, distance) gets the solutions.
+  /// sides, `distance` apart, and build(first, last, slopes, distance) gets the solutions. Without thread services,
+  /// this thread does all.
   template <class State, class Build>
   DfStatus solveAll(std::int64_t functions, const ThreadingServices* threading, const State& state,
                     const Build& build) const {
     // The solver takes eight functions together in little more time than one; but threads shouldn't go without any.
     constexpr std::int64_t together = 8, worthThreads = 10'000;
-    const std::int64_t usable = functions > 1 && functions * rows_ > worthThreads ? threading->maxThreads() : 1;
+    const bool share = threading != nullptr && functions > 1 && functions * rows_ > worthThreads;
+    const std::int64_t usable = share ? threading->maxThreads() : 1;
     const std::int64_t size = functions <= usable ? 1 : std::min(together, functions);
     const std::int64_t groups = (functions + size - 1) / size, threads = std::min(usable, groups);
     // Right-hand sides whole pages apart would push each other out of the cache.

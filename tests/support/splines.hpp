@@ -23,6 +23,7 @@ struct Api;
     static constexpr auto besselCubic = ozt_df_kernel_##t##DFBesselCubicSpline1D;   \
     static constexpr auto hymanCubic = ozt_df_kernel_##t##DFHymanCubicSpline1D;     \
     static constexpr auto hermiteCubic = ozt_df_kernel_##t##DFHermiteCubicSpline1D; \
+    static constexpr auto quadratic = ozt_df_kernel_##t##DFQuadraticSpline1D;       \
   };
 API(s, float)
 API(d, double)

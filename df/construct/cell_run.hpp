@@ -4,16 +4,16 @@
 
 namespace df {
 
-/// A run of neighbouring cells on which cubics are built from values and slopes at the nodes, one function after the
-/// other. It also knows up to two cells on each side. Cells and nodes are counted from its start.
+/// A run of neighbouring cells, and what one function after the other does there. It also knows up to two cells on each
+/// side. Cells and nodes are counted from its start.
 template <class T>
-class CubicRun {
+class CellRun {
  public:
   using Vec = simd::Vec<T>;
   static constexpr std::int64_t longest = 512;  // what is kept of the cells stays in the first cache
 
   /// Slopes across cells are quotients if `divide`, else products with one over the width.
-  CubicRun(const Grid<T>& grid, std::int64_t cell, std::int64_t count, bool divide)
+  CellRun(const Grid<T>& grid, std::int64_t cell, std::int64_t count, bool divide)
       : grid_(grid),
         cell_(cell),
         divide_(divide),
@@ -53,7 +53,7 @@ class CubicRun {
 
   /// Writes the cubics of the cells from `from` to before `to`, whose nodes have the slopes d. The second coefficient
   /// is a quotient or a product, like the slopes.
-  void write(T* pieces, const T* d, std::int64_t from, std::int64_t to, bool divide) const {
+  void writeCubics(T* pieces, const T* d, std::int64_t from, std::int64_t to, bool divide) const {
     inVectors<T>(to - from, [&](std::int64_t done, int k) {
       const std::int64_t i = from + done;
       const Vec left = simd::load(d + i), right = simd::load(d + i + 1), across = slope(i), inverse = inverseWidth(i);
