@@ -4,6 +4,7 @@
 // Worst errors found: HA 0.526 ulp at 0x1.18fbd55c577bbp+420, LA 1.63 at 0x1.896617b31f061p+14; EP 2^-27.1 up to 2^23,
 // then as HA.
 #include "vm/frame/exports.hpp"
+#include "vm/kernels/trigonometric/cis.hpp"
 #include "vm/numerics/periodic.hpp"
 #include "vm/numerics/sine.hpp"
 
@@ -53,3 +54,6 @@ struct SinCos : TwoResults<double, "vdSinCos"> {
 EXPORT_TWO_RESULTS(d, SinCos, Z0LAynn, vm::SinCos<vm::LA>)
 EXPORT_TWO_RESULTS(d, SinCos, Z0HAynn, vm::SinCos<vm::HA>)
 EXPORT_TWO_RESULTS(d, SinCos, Z0EPnnn, vm::SinCos<vm::EP>)
+EXPORT_UNARY(z, CIS, Z0LAynn, vm::Cis<vm::SinCos<vm::LA>>)
+EXPORT_UNARY(z, CIS, Z0HAynn, vm::Cis<vm::SinCos<vm::HA>>)
+EXPORT_UNARY(z, CIS, Z0EPnnn, vm::Cis<vm::SinCos<vm::EP>>)

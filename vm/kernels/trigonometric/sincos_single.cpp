@@ -2,6 +2,7 @@
 // and EP are one kernel: x = k pi/2 + r, and the two polynomials in r change places and signs with k. Greater arguments
 // are reduced by the bits of 2/pi. Worst errors over all floats: HA 0.54 ulp, LA 2.2 ulp.
 #include "vm/frame/exports.hpp"
+#include "vm/kernels/trigonometric/cis.hpp"
 #include "vm/numerics/periodic.hpp"
 #include "vm/numerics/sine.hpp"
 
@@ -46,3 +47,6 @@ struct SinCos : TwoResults<float, "vsSinCos"> {
 EXPORT_TWO_RESULTS(s, SinCos, Z0LAynn, vm::SinCos<vm::LA>)
 EXPORT_TWO_RESULTS(s, SinCos, Z0HAynn, vm::SinCos<vm::HA>)
 EXPORT_TWO_RESULTS(s, SinCos, Z0EPnnn, vm::SinCos<vm::LA>)
+EXPORT_UNARY(c, CIS, Z0LAynn, vm::Cis<vm::SinCos<vm::LA>>)
+EXPORT_UNARY(c, CIS, Z0HAynn, vm::Cis<vm::SinCos<vm::HA>>)
+EXPORT_UNARY(c, CIS, Z0EPnnn, vm::Cis<vm::SinCos<vm::LA>>)
