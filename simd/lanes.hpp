@@ -61,6 +61,8 @@ struct Vec;
     friend M meet(Vec a, Vec b) { return _mm512_test_epi##W##_mask(a.v, b.v); }                                    \
     friend Vec min(Vec a, Vec b) { return _mm512_min_epu##W(a.v, b.v); }                                           \
     friend Vec max(Vec a, Vec b) { return _mm512_max_epu##W(a.v, b.v); }                                           \
+    friend Vec minSigned(Vec a, Vec b) { return _mm512_min_epi##W(a.v, b.v); }                                     \
+    friend Vec maxSigned(Vec a, Vec b) { return _mm512_max_epi##W(a.v, b.v); }                                     \
     friend Vec select(M m, Vec yes, Vec no) { return _mm512_mask_blend_epi##W(m, no.v, yes.v); }                   \
     friend Vec lookup(Vec table, Vec index) { return _mm512_permutexvar_epi##W(index.v, table.v); }                \
     friend Vec lookup(Vec low, Vec high, Vec index) { return _mm512_permutex2var_epi##W(low.v, index.v, high.v); } \
@@ -110,6 +112,11 @@ LANES_INTEGER(std::uint64_t, 64, __mmask8)
     /** b when one of them is a NaN. */                                                                           \
     friend Vec min(Vec a, Vec b) { return _mm512_min_round_##P(a.v, b.v, _MM_FROUND_NO_EXC); }                    \
     friend Vec max(Vec a, Vec b) { return _mm512_max_round_##P(a.v, b.v, _MM_FROUND_NO_EXC); }                    \
+    /** The same where a NaN raises the invalid flag if comparisons are to do so. */                              \
+    template <Compare C>                                                                                          \
+    friend Vec min(Vec a, Vec b) {                                                                                \
+      return C == Compare::Signalling ? Vec(_mm512_min_##P(a.v, b.v)) : min(a, b);                                \
+    }                                                                                                             \
     /** 1/a and 1/√a with a relative error below 2^-14, exact for powers of two (of four). */                   \
     friend Vec reciprocalEstimate(Vec a) { return _mm512_rcp14_##P(a.v); }                                        \
     friend Vec reciprocalRootEstimate(Vec a) { return _mm512_rsqrt14_##P(a.v); }                                  \

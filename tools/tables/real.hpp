@@ -108,13 +108,16 @@ void table(const char* name, int count, Formula formula) {
   std::printf("};\n");
 }
 
-/// The same for a family of tables, name<type, length>: its members are told apart as template arguments.
-template <class T, class Formula>
-void member(const char* name, int count, Formula formula) {
-  const std::string type = std::is_same_v<T, float> ? "float" : "double";
+/// The same for a family of tables, name<type, length>: its members are told apart as template arguments. A family may
+/// have further ones.
+template <class T, class Formula, class... More>
+void member(const char* name, int count, Formula formula, More... more) {
+  std::string arguments = std::is_same_v<T, float> ? "float" : "double";
+  for (const int argument : {count, static_cast<int>(more)...}) arguments += ", " + std::to_string(argument);
   std::printf("template <>\n");
-  table<T>((name + ("<" + type) + ", " + std::to_string(count) + ">").c_str(), count, formula);
+  table<T>((name + ("<" + arguments) + ">").c_str(), count, formula);
 }
-inline void family(const char* name) {
-  std::printf("template <class, int>\ninline constexpr void* %s = nullptr;\n", name);
+template <class... More>
+void family(const char* name, More...) {
+  std::printf("template <class, int%s>\ninline constexpr void* %s = nullptr;\n", sizeof...(More) ? ", int" : "", name);
 }

@@ -1,0 +1,56 @@
+// atan2(y, x), the angle of the point (x, y), in radians or in half turns. See TurnedPoint for the method.
+// Worst errors of 10^8 pairs, both precisions, in ulps: LA 3.3 and 3.5, HA 0.89 and 0.85, EP 900 and 2.7e7.
+#include "vm/frame/exports.hpp"
+#include "vm/numerics/arc_tangent.hpp"
+
+namespace vm {
+namespace {
+template <Unit U, class T, Accuracy A>
+struct ArcTangent2 : Binary<T, ""> {
+  using V = Vec<T>;
+  using Mask = typename V::Mask;
+  static constexpr bool single = V::count == 16;
+  static constexpr const char* name = single ? "vsAtan2pi" : "vdAtan2pi";  // in radians nothing is reported
+  static constexpr int vectors = 4, stridedVectors = single || (A == EP && U == Radians) ? 2 : 4;
+
+  template <Compare C>
+  Mask core(V y, V x, V& r) const {
+    const V a = abs(y);
+    const TurnedPoint<T> point(a, abs(x));
+    r = angle<A, U>(point, less<Compare::Quiet>(x, T(0))) | signOf(y);
+    return ~point.template isOrdinary < A, A == HA && U == HalfTurns ? Compare::Quiet : C > (a);
+  }
+
+  Mask settle(V y, V x, V& r, Mask special) const {
+    r = select(special, angleOfAnyPoint<U>(y, x), r);
+    Mask left = isAny<NotANumber>(y) | isAny<NotANumber>(x);
+    if constexpr (U == HalfTurns) left = left | (isAny<Zero>(y) & isAny<Zero>(x));
+    return special & left;
+  }
+
+  /// Two zeros have no angle, and are given the one of the x axis.
+  int special(T y, T x, T& r) const {
+    if (y == 0 && x == 0) return TupStatusDomain;
+    r = y != y ? y + y : x + x;
+    return TupStatusOk;
+  }
+};
+template <class T, Accuracy A>
+using Atan2 = ArcTangent2<Radians, T, A>;
+template <class T, Accuracy A>
+using Atan2pi = ArcTangent2<HalfTurns, T, A>;
+}  // namespace
+}  // namespace vm
+
+EXPORT_BINARY(s, Atan2, Z0LAynn, vm::Atan2<float, vm::LA>)
+EXPORT_BINARY(s, Atan2, Z0HAynn, vm::Atan2<float, vm::HA>)
+EXPORT_BINARY(s, Atan2, Z0EPnnn, vm::Atan2<float, vm::EP>)
+EXPORT_BINARY(d, Atan2, Z0LAynn, vm::Atan2<double, vm::LA>)
+EXPORT_BINARY(d, Atan2, Z0HAynn, vm::Atan2<double, vm::HA>)
+EXPORT_BINARY(d, Atan2, Z0EPnnn, vm::Atan2<double, vm::EP>)
+EXPORT_BINARY(s, Atan2pi, Z0LAynn, vm::Atan2pi<float, vm::LA>)
+EXPORT_BINARY(s, Atan2pi, Z0HAynn, vm::Atan2pi<float, vm::HA>)
+EXPORT_BINARY(s, Atan2pi, Z0EPnnn, vm::Atan2pi<float, vm::EP>)
+EXPORT_BINARY(d, Atan2pi, Z0LAynn, vm::Atan2pi<double, vm::LA>)
+EXPORT_BINARY(d, Atan2pi, Z0HAynn, vm::Atan2pi<double, vm::HA>)
+EXPORT_BINARY(d, Atan2pi, Z0EPnnn, vm::Atan2pi<double, vm::EP>)

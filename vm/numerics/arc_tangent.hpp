@@ -1,0 +1,146 @@
+#pragma once
+
+#include "arc_tangent.inc"
+#include "simd/elements.hpp"
+#include "simd/pairs.hpp"
+#include "simd/polynomial.hpp"
+#include "vm/frame/dispatch.hpp"
+#include "vm/numerics/arc_unit.hpp"
+
+/// The angle of a point (x, y), for every function that gives one.
+namespace vm {
+
+/// A point turned back by atan c, the angle of the nearest of sixteen slopes c, and so next to the x axis:
+///
+///     atan(y/x) = atan c + atan(across/along),   across = y - c x,   along = x + c y,   |across/along| < 0.112.
+///
+/// No quotient is needed to find the slope: the difference of the bits of y and x is nearly a logarithm of y/x. For
+/// y, x >= 0 that are not both 0.
+template <class T>
+struct TurnedPoint {
+  using V = Vec<T>;
+  typename V::Bits slope;
+  V across, along;
+
+  [[gnu::always_inline]] TurnedPoint(V y, V x) {
+    using Words = Vec<std::uint32_t>;  // of doubles the upper ones count
+    constexpr bool single = V::count == 16;
+    constexpr std::uint32_t octave = 1u << (single ? 23 : 20);
+    const Words logarithm = Words(bits(y).v) - Words(bits(x).v);
+    const Words near = minSigned(maxSigned(logarithm, -4 * octave), 4 * octave - 1);
+    slope = typename V::Bits(near.v) >> (single ? 22 : 51);
+    const V c = lookup(slopes<T, 16>, slope);
+    across = fnma(c, x, y);
+    along = fma(c, y, x);
+  }
+
+  /// Where no step leaves the range of ordinary numbers. In HA a tiny y would lose the last bits of its quotient.
+  template <Accuracy A, Compare C>
+  typename V::Mask isOrdinary(V y) const {
+    constexpr T least = V::count == 16 ? 0x1p-90 : 0x1p-900, most = V::count == 16 ? 0x1p120 : 0x1p1000;
+    // Both raise the flag: GCC makes the first one only where the second one is true, or the other way round.
+    const auto ordinary = lessEqual<C>(along, V(most)) & lessEqual<C>(V(least), along);
+    if constexpr (A != HA) return ordinary;
+    return ordinary & (bits(y) - typename V::Bits(1) >= bits(V(least)));  // zeros too
+  }
+};
+
+namespace detail {
+/// atan(across/along) as t + t^3 p, and what t lacks as missing · reciprocal.
+template <Accuracy A, class T>
+struct Remainder {
+  using V = Vec<T>;
+  static constexpr bool single = V::count == 16;
+  V reciprocal, t, t2, missing;
+
+  [[gnu::always_inline]] Remainder(V across, V along) {
+    reciprocal = reciprocalEstimate(along);
+    if constexpr (!single || A != EP) {
+      // With e for its error, 1 + e times as much is better, and (1 + e) (1 + e^2) better still.
+      const V e = fnma(along, reciprocal, T(1));
+      reciprocal = fma(reciprocal, e, reciprocal);
+      if constexpr (!single && A != EP) reciprocal = fma(reciprocal, e * e, reciprocal);
+    }
+    t = across * reciprocal;
+    t2 = t * t;
+    missing = fnma(along, t, across);
+  }
+  template <Unit U>
+  [[gnu::always_inline]] V p() const {
+    return polynomial(t2, arcTangentRest<T, (single ? 1 : 3) * (A == EP ? 1 : 2), U>);
+  }
+};
+
+// Angles of points on the left are what is missing to half a turn.
+template <class V>
+V mirrored(V angle, V, Nothing) {
+  return angle;
+}
+template <class V>
+V mirrored(V angle, V halfTurn, typename V::Mask left) {
+  return select(left, halfTurn - angle, angle);
+}
+}  // namespace detail
+
+/// The angle in radians as a sum, whose parts are good to far more than a last place in HA. `left` are the points whose
+/// x was negative.
+template <Accuracy A, class T, class Left = Nothing>
+[[gnu::always_inline]] inline Pair<Vec<T>> angleInParts(const TurnedPoint<T>& point, Left left = {}) {
+  using V = Vec<T>;
+  using detail::mirrored;
+  constexpr const T(&half)[2] = halfTurn<Radians, T>;
+  const detail::Remainder<A, T> rest(mirrored(point.across, V(T(0)), left), point.along);
+  const V t = rest.t, cubic = t * rest.t2, p = rest.template p<Radians>();
+  if constexpr (A == HA) {
+    const V high = mirrored<V>(lookup(anglesHigh<T, 16, Radians>, point.slope), half[0], left), sum = high + t;
+    const V low = mirrored<V>(lookup(anglesLow<T, 16, Radians>, point.slope), half[1], left);
+    return {sum, t - (sum - high) + fma(cubic, p, fma(rest.missing, rest.reciprocal, low))};
+  } else {
+    return {mirrored<V>(lookup(angles<T, 16, Radians>, point.slope), half[0], left), fma(cubic, p, t)};
+  }
+}
+
+/// The angle in radians or in half turns.
+template <Accuracy A, Unit U, class T, class Left = Nothing>
+[[gnu::always_inline]] inline Vec<T> angle(const TurnedPoint<T>& point, Left left = {}) {
+  using V = Vec<T>;
+  using detail::mirrored;
+  if constexpr (U == Radians) {
+    const Pair<V> parts = angleInParts<A>(point, left);
+    return parts.high + parts.low;
+  } else {
+    constexpr const T(&perRadian)[2] = halfTurnsPerRadian<T>;
+    const detail::Remainder<A, T> rest(mirrored(point.across, V(T(0)), left), point.along);
+    const V t = rest.t;
+    if constexpr (A == HA) {
+      // In a unit so small that no part of a sum is subnormal.
+      constexpr T half = halfTurnFine<T>, factor = half * perRadian[0], factorLow = half * perRadian[1];
+      const V high = mirrored<V>(lookup(anglesHigh<T, 16, U>, point.slope), half, left);
+      const V low = mirrored<V>(lookup(anglesLow<T, 16, U>, point.slope), T(0), left);
+      const V sum = fma(t, factor, high), lost = fma(t, factor, high - sum);
+      const V small = fma(t * rest.t2, rest.template p<Radians>(), rest.missing * rest.reciprocal);
+      return (sum + (lost + fma(small, factor, fma(t, factorLow, low)))) * V(1 / half);
+    } else {
+      return fma(t, fma(rest.t2, rest.template p<U>(), perRadian[0]),
+                 mirrored<V>(lookup(angles<T, 16, U>, point.slope), T(1), left));
+    }
+  }
+}
+
+/// The angle of any point, with the sign of y. Zeros and infinities have the limits of finite numbers; two zeros count
+/// as a point on the x axis.
+template <Unit U, class T>
+Vec<T> angleOfAnyPoint(Vec<T> y, Vec<T> x) {
+  using V = Vec<T>;
+  // A point of the same direction with numbers of ordinary size. A quotient that is too small for that is as good as
+  // its arc tangent, which can be scaled afterwards; one that is too great doesn't count.
+  constexpr T farthest = V::count == 16 ? 40 : 80, beyond = 10000;
+  const auto exponentOf = [](V a, T ofZero) { return min(max(exponent(a), V(ofZero)), V(beyond)); };
+  const V distance = exponentOf(y, -2 * beyond) - exponentOf(x, -beyond);
+  const V near = min(max(distance, V(-farthest)), V(farthest));
+  const TurnedPoint<T> point(scale(abs(significand(y)), near), abs(significand(x)));
+  const typename V::Mask left = bits(x) >= V::signBit;
+  const V result = angle<HA, U>(point, left);
+  return select(left, result, scale(result, min(distance - near, V(T(0))))) | signOf(y);
+}
+}  // namespace vm

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "simd/pairs.hpp"
+#include "vm/frame/vectors.hpp"
+
+/// The units in which inverse trigonometric functions give angles.
+namespace vm {
+
+enum Unit { Radians, HalfTurns };
+
+/// 1/pi as a sum.
+template <class T>
+inline constexpr int halfTurnsPerRadian = 0;
+template <>
+inline constexpr float halfTurnsPerRadian<float>[] = {0x1.45f306p-2, 0x1.b9391p-27};
+template <>
+inline constexpr double halfTurnsPerRadian<double>[] = {0x1.45f306dc9c883p-2, -0x1.6b01ec5417056p-56};
+
+/// Half a turn: the nearest number and what it lacks.
+template <Unit, class T>
+inline constexpr T halfTurn[] = {1, 0};
+template <>
+inline constexpr float halfTurn<Radians, float>[] = {0x1.921fb6p1, -0x1.777a5cp-24};
+template <>
+inline constexpr double halfTurn<Radians, double>[] = {0x1.921fb54442d18p1, 0x1.1a62633145c07p-53};
+
+/// Half a turn in the smaller unit that the most accurate steps in half turns use.
+template <class T>
+inline constexpr T halfTurnFine = Vec<T>::count == 16 ? 0x1p64 : 0x1p128;
+}  // namespace vm
