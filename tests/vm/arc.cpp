@@ -117,3 +117,61 @@ TEST(ArcTangent, WorkedValues) {
       },
       TupModeFlushOn);
 }
+TEST(ArcSine, Accuracy) {
+  const accuracy::Intervals single = {{-1, 1}, {0x1p-140, 0x1p-120}}, real = {{-1, 1}, {0x1p-1070, 0x1p-1010}};
+  expectAccuracy({
+      {"sAsin", arb_asin, single, {2.8, 0.65, 600}},
+      {"dAsin", arb_asin, real, {2.8, 0.65, 2.5e6}},
+      {"sAcos", arb_acos, single, {2.8, 0.65, 600}},
+      {"dAcos", arb_acos, real, {2.8, 0.65, 2.5e6}},
+      {"sAsinpi", perPi<arb_asin, arb_srcptr>, single, {3, 0.76, 800}},
+      {"dAsinpi", perPi<arb_asin, arb_srcptr>, real, {3, 0.76, 3.5e6}},
+      {"sAcospi", perPi<arb_acos, arb_srcptr>, single, {3, 0.76, 800}},
+      {"dAcospi", perPi<arb_acos, arb_srcptr>, real, {3, 0.76, 3.5e6}},
+  });
+}
+
+TEST(ArcSine, WorkedValues) {
+  constexpr std::uint32_t half = 0x3FC90FDB, whole = 0x40490FDB, defaultNaN = 0xFFC00000;
+  constexpr std::uint64_t defaultNaNDouble = 0xFFF8000000000000;
+  constexpr int valid = TupStatusOk, domain = TupStatusDomain;
+  expectValues({
+      {"Asin", -0.0, -0.0, valid, 0},
+      {"sAsin", 1.0, half, valid, 0},
+      {"sAsin", 0x80000001, 0x80000001},
+      {"sAsin", 0x3F800001, defaultNaN, domain, FE_INVALID},
+      {"sAsin", -INFINITY, defaultNaN, domain, FE_INVALID},
+      {"sAsin", 0xFF800001, 0xFFC00001, valid, FE_INVALID},
+      {"dAsin", -1.0, -M_PI_2, valid, 0},
+      {"dAsin", 1e300, defaultNaNDouble, domain, FE_INVALID},
+
+      {"sAcos", -0.0, half, valid, 0},
+      {"sAcos", 1.0, 0.0, valid, 0},
+      {"sAcos", -1.0, whole, valid, 0},
+      {"sAcos", 0x80000001, half},
+      {"sAcos", -3e38, defaultNaN, domain, FE_INVALID},
+      {"sAcos", 0x7F800001, 0x7FC00001, valid, FE_INVALID},
+      {"dAcos", 0.0, M_PI_2, valid, 0},
+      {"dAcos", 1.0, 0.0, valid, 0},
+      {"dAcos", -1.0, M_PI, valid, 0},
+      {"dAcos", 0x3FF0000000000001, defaultNaNDouble, domain, FE_INVALID},
+      {"dAcos", 0xFFF8000000000001, 0xFFF8000000000001, valid, FE_INVALID},
+
+      {"Asinpi", 0.0, 0.0, valid, 0},
+      {"Asinpi", -1.0, -0.5, valid, 0},
+      {"sAsinpi", 0x00000003, 0x00000001},
+      {"sAsinpi", INFINITY, defaultNaN, domain, FE_INVALID},
+      {"dAsinpi", 0x7FF8000000000001, 0x7FF8000000000001, valid, FE_INVALID},
+      {"Acospi", -0.0, 0.5, valid, 0},
+      {"Acospi", 1.0, 0.0, valid, 0},
+      {"Acospi", -1.0, 1.0, valid, 0},
+      {"dAcospi", -INFINITY, defaultNaNDouble, domain, FE_INVALID},
+  });
+  expectValues(
+      {
+          {"sAsin", 0x80000001, -0.0},
+          {"sAcos", 0x80000001, half},
+          {"sAsinpi", 0x1p-126, 0.0},
+      },
+      TupModeFlushOn);
+}

@@ -342,6 +342,14 @@ TEST(Frame, StridedRoundsShowInFlags) {
   constexpr int never = INT_MAX;
   // clang-format off
   const std::map<std::string_view, std::array<int, 3>> rounds = {
+      {"dAcos", {32, 16, 32}},
+      {"sAcos", {32, 32, 32}},
+      {"dAcospi", {32, 32, 8}},
+      {"sAcospi", {32, 32, 32}},
+      {"dAsin", {32, 32, 32}},
+      {"sAsin", {32, 32, 32}},
+      {"dAsinpi", {16, 32, 16}},
+      {"sAsinpi", {32, 32, 32}},
       {"dAtan", {32, 32, 16}},
       {"sAtan", {32, 32, 32}},
       {"dAtan2", {32, 32, 16}},

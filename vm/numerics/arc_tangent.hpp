@@ -113,7 +113,6 @@ template <Accuracy A, Unit U, class T, class Left = Nothing>
     const detail::Remainder<A, T> rest(mirrored(point.across, V(T(0)), left), point.along);
     const V t = rest.t;
     if constexpr (A == HA) {
-      // In a unit so small that no part of a sum is subnormal.
       constexpr T half = halfTurnFine<T>, factor = half * perRadian[0], factorLow = half * perRadian[1];
       const V high = mirrored<V>(lookup(anglesHigh<T, 16, U>, point.slope), half, left);
       const V low = mirrored<V>(lookup(anglesLow<T, 16, U>, point.slope), T(0), left);
