@@ -342,6 +342,12 @@ TEST(Frame, StridedRoundsShowInFlags) {
   constexpr int never = INT_MAX;
   // clang-format off
   const std::map<std::string_view, std::array<int, 3>> rounds = {
+      {"dAcosh", {32, 32, 32}},
+      {"sAcosh", {32, 32, 32}},
+      {"dAsinh", {32, 32, 32}},
+      {"sAsinh", {32, 32, 32}},
+      {"dAtanh", {32, 32, 32}},
+      {"sAtanh", {32, 32, 32}},
       {"dAcos", {32, 16, 32}},
       {"sAcos", {32, 32, 32}},
       {"dAcospi", {32, 32, 8}},
