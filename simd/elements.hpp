@@ -53,6 +53,18 @@ inline Vec<double> load(const double* p, int k) {
 inline void store(float* p, int k, Vec<float> x) { _mm512_mask_storeu_ps(p, firstLanes<Vec<float>>(k), x.v); }
 inline void store(double* p, int k, Vec<double> x) { _mm512_mask_storeu_pd(p, firstLanes<Vec<double>>(k), x.v); }
 
+// Unsigned integers. Lanes behind the first `k` are `others`.
+#define INTEGERS(T, W)                                                           \
+  inline Vec<T> load(const T* p) { return _mm512_loadu_si512(p); }               \
+  inline Vec<T> load(const T* p, int k, T others) {                              \
+    return _mm512_mask_loadu_epi##W(Vec<T>(others).v, firstLanes<Vec<T>>(k), p); \
+  }                                                                              \
+  inline void store(T* p, Vec<T> x) { _mm512_storeu_si512(p, x.v); }             \
+  inline void store(T* p, int k, Vec<T> x) { _mm512_mask_storeu_epi##W(p, firstLanes<Vec<T>>(k), x.v); }
+INTEGERS(std::uint32_t, 32)
+INTEGERS(std::uint64_t, 64)
+#undef INTEGERS
+
 namespace detail {
 inline Vec<float> pick(Vec<float> a, Vec<float> b, __m512i index) { return _mm512_permutex2var_ps(a.v, index, b.v); }
 inline Vec<double> pick(Vec<double> a, Vec<double> b, __m512i index) { return _mm512_permutex2var_pd(a.v, index, b.v); }

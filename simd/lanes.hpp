@@ -41,6 +41,7 @@ struct Vec;
   template <>                                                                                                      \
   struct Vec<T> {                                                                                                  \
     __m512i v;                                                                                                     \
+    using Mask = M;                                                                                                \
     static constexpr int count = 512 / W;                                                                          \
     Vec() = default;                                                                                               \
     Vec(__m512i x) : v(x) {}                                                                                       \
@@ -59,11 +60,14 @@ struct Vec;
     friend M operator<(Vec a, Vec b) { return _mm512_cmplt_epu##W##_mask(a.v, b.v); }                              \
     /** The lanes in which a and b have a bit in common. */                                                        \
     friend M meet(Vec a, Vec b) { return _mm512_test_epi##W##_mask(a.v, b.v); }                                    \
+    friend M operator<=(Vec a, Vec b) { return _mm512_cmple_epu##W##_mask(a.v, b.v); }                             \
     friend Vec min(Vec a, Vec b) { return _mm512_min_epu##W(a.v, b.v); }                                           \
     friend Vec max(Vec a, Vec b) { return _mm512_max_epu##W(a.v, b.v); }                                           \
     friend Vec minSigned(Vec a, Vec b) { return _mm512_min_epi##W(a.v, b.v); }                                     \
     friend Vec maxSigned(Vec a, Vec b) { return _mm512_max_epi##W(a.v, b.v); }                                     \
     friend Vec select(M m, Vec yes, Vec no) { return _mm512_mask_blend_epi##W(m, no.v, yes.v); }                   \
+    /** The lanes of a mask side by side, zeros behind them. */                                                    \
+    friend Vec compress(M m, Vec a) { return _mm512_maskz_compress_epi##W(m, a.v); }                               \
     friend Vec lookup(Vec table, Vec index) { return _mm512_permutexvar_epi##W(index.v, table.v); }                \
     friend Vec lookup(Vec low, Vec high, Vec index) { return _mm512_permutex2var_epi##W(low.v, index.v, high.v); } \
   };

@@ -20,8 +20,12 @@ enum SSEstimate : std::uint64_t {
   SSEstimateKurtosis = 0x80,
   SSEstimateSkewness = 0x100,
   SSEstimateVariation = 0x200,
+  SSEstimateMinimum = 0x400,
+  SSEstimateMaximum = 0x800,
   SSEstimateCovariance = 0x1000,
   SSEstimateCorrelation = 0x2000,
+  SSEstimateQuantiles = 0x10000,
+  SSEstimateOrderStatistics = 0x20000,
   SSEstimateSum = 0x2000000,
   SSEstimateRawSum2 = 0x4000000,
   SSEstimateRawSum3 = 0x8000000,
@@ -30,6 +34,8 @@ enum SSEstimate : std::uint64_t {
   SSEstimateCentralSum3 = 0x40000000,
   SSEstimateCentralSum4 = 0x80000000,
   SSEstimateCrossProduct = 0x100000000,
+  SSEstimateMedianAbsDeviation = 0x200000000,
+  SSEstimateMeanAbsDeviation = 0x400000000,
 };
 
 enum SSMethod : std::uint64_t {
@@ -37,6 +43,7 @@ enum SSMethod : std::uint64_t {
   SSMethodOnePass = 0x2,
   SSMethodTwoPass = 0x100,
   SSMethodFromSumsMask = 0x600,
+  SSMethodSort = 0x100000,
 };
 
 /// Moments, sums, covariance and correlation. The fast method adds up powers and loses digits where the mean is large
@@ -54,3 +61,19 @@ OZT_EXPORT int _gakdSSBasic(SSTask* task, std::uint64_t estimates, std::uint64_t
                             const ThreadingServices* services);
 OZT_EXPORT int _gaksSSBasic(SSTask* task, std::uint64_t estimates, std::uint64_t method,
                             const ThreadingServices* services);
+
+/// Quantiles and order statistics, that is, the observations of each variable in ascending order. The results of the
+/// selected variables lie one behind the other, whatever their numbers are: their quantiles in rows, their order
+/// statistics as their storage word says, where columns are as far apart as those of all variables would be. Only the
+/// fast method is known.
+OZT_EXPORT int _gakdSSQuantiles(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                                const ThreadingServices* services);
+OZT_EXPORT int _gaksSSQuantiles(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                                const ThreadingServices* services);
+
+/// The same as order statistics, by SSMethodSort, into the array of sorted observations. That may be the observations'
+/// own.
+OZT_EXPORT int _gakdSSSort(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                           const ThreadingServices* services);
+OZT_EXPORT int _gaksSSSort(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                           const ThreadingServices* services);

@@ -25,12 +25,15 @@ struct Observations {
             .rows = p == 1 || (task.integer(task.observationStorage) & SSStorageRows) != 0};
   }
 
-  /// Copies variable j.
-  void copy(std::int64_t j, T* to) const {
+  /// Copies a variable.
+  void copy(std::int64_t variable, T* to) const { copy(&variable, 1, to); }
+  /// Copies some variables, one behind the other. By columns several take hardly longer than one.
+  void copy(const std::int64_t* variables, int count, T* to) const {
     if (rows)
-      std::copy_n(x + j * n, n, to);
+      for (int v = 0; v < count; ++v) std::copy_n(x + variables[v] * n, n, to + v * n);
     else
-      for (std::int64_t i = 0; i < n; ++i) to[i] = x[i * p + j];
+      for (std::int64_t i = 0; i < n; ++i)
+        for (int v = 0; v < count; ++v) to[v * n + i] = x[i * p + variables[v]];
   }
 };
 

@@ -2,12 +2,22 @@
 
 #include <cstdint>
 
-/// Quantiles of plain numbers.
+/// Quantiles of plain numbers, n >= 1 of them. Every bit pattern has its place in the order that they are taken from.
 namespace ss::order {
 
-/// The median of n >= 1 numbers, which stay as they are: the middle one, or the point halfway between the two in the
-/// middle. `work` has room for n numbers.
 template <class T>
-T median(const T* x, std::int64_t n, T* work);
+void sort(T* x, std::int64_t n);
+
+/// The quantile of an order from 0 to 1: between the two numbers beside the place (n - 1) * order, as far as that place
+/// lies. `work` has room for n numbers; x stays as it is.
+template <class T>
+T quantile(const T* x, std::int64_t n, T order, T* work);
+template <class T>
+T quantileOfSorted(const T* x, std::int64_t n, T order);
+
+template <class T>
+T median(const T* x, std::int64_t n, T* work) {
+  return quantile(x, n, T(0.5), work);
+}
 
 }  // namespace ss::order
