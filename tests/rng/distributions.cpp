@@ -8,11 +8,13 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <cstring>
 #include <functional>
 #include <map>
 #include <numeric>
 #include <optional>
 #include <random>
+#include <variant>
 
 #include "tests/rng/support/streams.hpp"
 #include "vm/frame/mode.hpp"
@@ -179,8 +181,9 @@ Table distributions() {
       return std::exp(std::lgamma(k + a) - std::lgamma(a) - std::lgamma(k + 1) + a * std::log(p) + k * std::log1p(-p));
     };
     const double mean = a * (1 - p) / p;
-    all.add(named("NegativeBinomial", {a, p}), {negativeBinomial, {{mean, mean / p}}, 0.003},
-            a < 2.2 && mean > 20 ? Integer | DependsOnLength : Integer, _gakiRngNegbinomial, 0, a, p);
+    const bool isMixed = a < 2.2 && mean > 20;  // from Poisson numbers of varying means
+    all.add(named("NegativeBinomial", {a, p}), {negativeBinomial, {{mean, mean / p}}, isMixed ? 0.003 : 0},
+            isMixed ? Integer | DependsOnLength : Integer, _gakiRngNegbinomial, 0, a, p);
   }
 
   const struct {
@@ -528,6 +531,63 @@ TEST(SetUps, BelongToTheirParameters) {
       }
     }
   }
+}
+
+// They are saved with their stream, and other programs read them.
+TEST(SetUps, HaveTheirPlaces) {
+  struct Number {
+    int offset;
+    std::variant<float, double> value;
+  };
+  const struct {
+    Draw draw;
+    ChunkId id;
+    std::vector<Number> numbers;
+  } cases[] = {
+      {draw(_gakiRngPoisson, PoissonExact, 64),
+       ChunkPoisson,
+       {{0, 64.f}, {4, 64.f}, {8, 1 / 64.f}, {20, 15.5f}, {48, 64.5f}, {52, 49.f}, {84, 63 / 64.f}, {208, 64 / 65.f}}},
+      {draw(_gakiRngPoisson, PoissonExact, 2), ChunkPoisson, {{336, 2.}, {344, std::exp(-2)}, {352, 3 * std::exp(-2)}}},
+      {draw(_gakiRngNegbinomial, 0, 3, 0.5), ChunkNegbinomial, {{0, 3.}, {8, 0.5}, {16, 0.125}, {24, 0.3125}}},
+      {draw(_gakiRngNegbinomial, 0, 300, 0.5),
+       ChunkNegbinomial,
+       {{16, 299.f}, {36, 1.f}, {40, 1.f}, {296, 599 / 600.f}, {552, 1911.68350f}, {560, 275.f}}},
+      {draw(_gakiRngNegbinomial, 0, 3e7, 0.5), ChunkNegbinomial, {{16, 29999999.}, {56, 1.}}},
+      {draw(_gakiRngBinomial, 0, 10, 0.25),
+       ChunkBinomial,
+       {{0, 10.}, {8, 0.25}, {16, 11 / 3.}, {24, 1 / 3.}, {32, std::pow(0.75, 10)}}},
+      {draw(_gakiRngBinomial, 0, 400, 0.25),
+       ChunkBinomial,
+       {{0, 400.}, {16, 75.f}, {24, 100.f}, {56, 100.5f}, {100, 1 / 3.f}, {104, 300 / 301.f}, {232, 300 / 303.f}}},
+      {draw(_gakiRngHypergeometric, 0, 100, 10, 30),
+       ChunkHypergeometric,
+       {{0, 100.}, {8, 30.}, {16, 10.}, {32, 3.}, {40, 0.02291724046}}},
+      {draw(_gakiRngHypergeometric, 0, 1000, 200, 500),
+       ChunkHypergeometric,
+       {{24, 19.f}, {36, 91.f}, {40, 110.f}, {48, 400.5f}, {52, 100.5f}, {88, 0.987630f}, {344, 0.987630f}}},
+  };
+  const StreamPtr stream = newStream(rng::id::MT19937);
+  std::vector<double> r;
+  for (const auto& c : cases) {
+    EXPECT_EQ(c.draw(stream.get(), 0, r), 0);
+    const char* const data = static_cast<const char*>(__gakSearchChunk(stream.get(), c.id));
+    ASSERT_NE(data, nullptr);
+    for (const Number& number : c.numbers)
+      std::visit(
+          [&](auto expected) {
+            auto value = expected;
+            std::memcpy(&value, data + number.offset, sizeof value);
+            EXPECT_NEAR(value, expected, 2e-6 * expected) << &c - cases << ": " << number.offset;
+          },
+          number.value);
+  }
+
+  // A gamma number that wasn't needed: the uniform number for the test, then the Gaussian one.
+  const StreamPtr chosen = streamOf(std::vector<double>{0.5, 0.3, 0.125, 0.7});
+  EXPECT_EQ(draw(_gakdRngGamma, 0, 3, 0, 1)(chosen.get(), 1, r), 0);
+  const double* const kept = static_cast<const double*>(__gakSearchChunk(chosen.get(), ChunkGammaDouble));
+  EXPECT_EQ(kept[0], 0.7);
+  EXPECT_NEAR(kept[1], std::sqrt(M_LN2), 1e-7);
 }
 
 TEST(Parameters, OutsideTheirRangeAreRefused) {

@@ -115,6 +115,7 @@ TEST(Images, WithFaultyFieldsAreRefused) {
     loadFromFile(image, c.fromFile);
     loadFromMemory(image, c.fromMemory);
   }
+  loadFromFile(handmade(2, ChunkHypergeometric, 0, std::vector<char>(16)), RngStatusBadFileFormat);
 }
 
 // A key from an image lets streams share only what none of them writes to.
@@ -127,8 +128,8 @@ TEST(Images, ShareTablesButNotWhatStreamsWriteTo) {
   ASSERT_EQ(__gakFindGlobRODataTableEntry(&block, a->chunks->key), 0);
   EXPECT_EQ(block->references, 2u);
   EXPECT_EQ(a->chunks->data, b->chunks->data);
-  for (const ChunkId id : {ChunkGaussianSingle, ChunkHypergeometric}) {
-    const Image own = handmade(2, id, 78, std::vector<char>(8));
+  for (const auto& [id, size] : {std::pair(ChunkGaussianSingle, 8), {ChunkHypergeometric, 24}}) {
+    const Image own = handmade(2, id, 78, std::vector<char>(size));
     StreamPtr c = loadFromMemory(own, 0), d = loadFromMemory(own, 0);
     EXPECT_NE(c->chunks->data, d->chunks->data);
   }

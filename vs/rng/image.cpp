@@ -124,6 +124,7 @@ int readChunk(Source& in, int version, Stream* stream) {
   const std::uint32_t* state = reinterpret_cast<const std::uint32_t*>(stream + 1);
   const auto known = rng::chunkSize(id, stateBytes(*stream) < 8 ? 0 : state[1]);
   if (known && *known != size) return RngStatusBadFileFormat;
+  if (id == ChunkHypergeometric && size < 3 * sizeof(double)) return RngStatusBadFileFormat;  // its parameters
   // What a stream writes to must stay its own, whatever key the image gives. Ids beyond ours are the caller's.
   if (id <= ChunkEngine && id != ChunkSobolTable) key[0] = key[1] = 0;
 

@@ -13,6 +13,7 @@ constexpr double least = 1 / 16.;  // mean that the expansion below serves
 
 /// The coefficients of that expansion are cubics of the mean's significand for each octave, and the same for all means
 /// from 8192 on: those of an offset and of the scale come first, then four by powers of z. Columns fill two registers.
+/// tools/search/poisson_varying_quantiles.cpp fits them.
 struct Coefficients {
   alignas(64) float column[20][32] = {};
   consteval Coefficients() {
