@@ -3,7 +3,8 @@
 #include "vs/rng/stream.hpp"
 
 /// Random numbers of many distributions, drawn from a stream: n of them go to r. Every function returns a status; after
-/// a failure the results of the blocks before it stand. Parameters aren't checked: what they are goes into the formula.
+/// a failure the results of the blocks before it stand. Parameters that have no distribution go into the formula, or
+/// are refused with StatusBadArgument where there is none.
 
 /// In the method word of the distributions that have a bounded support: no result may leave it by rounding.
 inline constexpr int RngMethodAccurate = 0x40000000;

@@ -6,6 +6,16 @@
 /// Reals by rejection: candidates that pass a test, in the order in which they were drawn.
 namespace rng {
 
+/// e^x, or 0 where that is hardly a normal number: kernels take a long way for such results.
+template <class T>
+void expDownToZero(int n, T* x, vm::Accuracy accuracy = usual<T>) {
+  constexpr T least = sizeof(T) == sizeof(double) ? -700 : -87;
+  constexpr T greatestZero = sizeof(T) == sizeof(double) ? 9.9e-305 : 1.7e-38;  // a little above e^least
+  for (int i = 0; i < n; ++i) x[i] = std::max(x[i], least);
+  exp(n, x, accuracy);
+  for (int i = 0; i < n; ++i) x[i] = x[i] > greatestZero ? x[i] : 0;
+}
+
 /// The first k lanes as singles.
 inline void store(float* r, int k, simd::Vec<double> x) {
   _mm256_mask_storeu_ps(r, simd::firstLanes<simd::Vec<double>>(k), _mm512_cvt_roundpd_ps(x.v, simd::nearestEven));

@@ -6,9 +6,6 @@
 namespace rng {
 namespace {
 
-/// Beyond it e^x is as good as 0 or infinite, which a kernel would report.
-constexpr double farthest = 700;
-
 /// Joehnk's method: u^(1/p) / (u^(1/p) + v^(1/q)), if the sum is at most 1.
 auto joehnk(double p, double q) {
   return [=](int m, double* u, double* v) {
@@ -18,13 +15,11 @@ auto joehnk(double p, double q) {
     for (int i = 0; i < m; ++i) {
       u[i] /= p;
       v[i] /= q;
-      ratio[i] = std::min(std::max(v[i] - u[i], -farthest), farthest);
-      u[i] = std::max(u[i], -farthest);
-      v[i] = std::max(v[i], -farthest);
+      ratio[i] = std::min(v[i] - u[i], 700.);  // e^700 is as good as infinite
     }
-    exp(m, u, vm::LA);
-    exp(m, v, vm::LA);
-    exp(m, ratio, vm::LA);
+    expDownToZero(m, u, vm::LA);
+    expDownToZero(m, v, vm::LA);
+    expDownToZero(m, ratio, vm::LA);
     for (int i = 0; i < m; ++i) {
       v[i] += u[i] - 1;
       u[i] = 1 / (1 + ratio[i]);
@@ -41,9 +36,8 @@ auto switching(double p, double q, double t, double w) {
     alignas(64) double x[pairsInBlock], other[pairsInBlock];
     for (int i = 0; i < m; ++i) x[i] = u[i] <= w ? u[i] : 1 - u[i];
     ln(m, x, vm::LA);
-    for (int i = 0; i < m; ++i)
-      x[i] = std::max(u[i] <= w ? lnT + (x[i] - lnW) / p : lnRest + (x[i] - lnNotW) / q, -farthest);
-    exp(m, x, vm::LA);
+    for (int i = 0; i < m; ++i) x[i] = u[i] <= w ? lnT + (x[i] - lnW) / p : lnRest + (x[i] - lnNotW) / q;
+    expDownToZero(m, x, vm::LA);
     for (int i = 0; i < m; ++i) other[i] = 1 - x[i];
     ln(m, other, vm::LA);
     ln(m, v, vm::LA);

@@ -62,27 +62,27 @@ void Setup::makeTable(const Binomial& b) {
 void Setup::makeHat(const Binomial& b) {
   if (isFor(b)) return;
   Hat& h = hat;
-  const float mean = static_cast<float>(b.mean), more = static_cast<float>(b.more);
+  const float mean = b.mean, more = b.more;
   h.variance = mean * more;
   h.varianceInverse = 1 / h.variance;
-  h.odds = static_cast<float>(b.less / b.more);
-  h.fractionalMode = static_cast<float>(b.less + mean);
+  h.odds = b.less / b.more;
+  h.fractionalMode = b.less + mean;
   h.mode = std::trunc(h.fractionalMode);
 
-  h.triangle = std::trunc(static_cast<float>(2.195 * __gakdSqrt(h.variance) - 4.6 * more)) + 0.5f;
+  h.triangle = std::trunc(float(2.195 * __gakdSqrt(h.variance) - 4.6 * more)) + 0.5f;
   h.middle = h.mode + 0.5f;
   h.leftEdge = h.middle - h.triangle;
   h.rightEdge = h.middle + h.triangle;
-  h.height = static_cast<float>(0.134 + 20.5 / (15.3 + h.mode));
+  h.height = 0.134 + 20.5 / (15.3 + h.mode);
   const double leftSlope = (h.leftEdge - h.fractionalMode) / (h.leftEdge * b.less - h.fractionalMode);
   const double rightSlope = (h.rightEdge - h.fractionalMode) / (h.rightEdge * more);
-  h.leftRate = static_cast<float>(leftSlope * (1 + leftSlope / 2));
-  h.rightRate = static_cast<float>(rightSlope * (1 + rightSlope / 2));
+  h.leftRate = leftSlope * (1 + leftSlope / 2);
+  h.rightRate = rightSlope * (1 + rightSlope / 2);
   h.leftRateInverse = 1 / h.leftRate;
   h.rightRateInverse = 1 / h.rightRate;
   h.heightInverse = 1 / h.height;
   h.triangleInverse = 1 / h.triangle;
-  h.parallelogram = static_cast<float>(h.triangle * (1 + 2. * h.height));
+  h.parallelogram = h.triangle * (1 + 2. * h.height);
   h.left = h.parallelogram + h.height / h.leftRate;
   h.right = h.left + h.height / h.rightRate;
   h.triangleShare = h.triangle / h.right;
@@ -95,28 +95,17 @@ void Setup::makeHat(const Binomial& b) {
     h.below[k - 1] = down *= (h.mode - k + 1) / (a - h.odds * (h.mode - k + 1));
     h.above[k - 1] = up *= a / (h.mode + k) - h.odds;
   }
-  trials = static_cast<float>(exactTrials = b.trials);
-  probability = static_cast<float>(exactProbability = b.probability);
+  trials = exactTrials = b.trials;
+  probability = exactProbability = b.probability;
 }
 
+/// The method is known as BTPE.
 struct Hat : FourPieces {
   GammaRatio successes, failures;
   double variance, lnStep;  // from the mode to its neighbour
 
   Hat(const Setup::Hat& h, const Binomial& b)
-      : FourPieces{0,
-                   static_cast<float>(b.trials),
-                   h.mode,
-                   h.triangle,
-                   h.parallelogram,
-                   h.left,
-                   h.right,
-                   h.height,
-                   h.middle,
-                   h.leftEdge,
-                   h.rightEdge,
-                   h.leftRate,
-                   h.rightRate},
+      : FourPieces(h, b.trials),
         successes{h.mode + 1.},
         failures{b.trials - double{h.mode} + 1},
         variance(h.variance),
@@ -144,10 +133,10 @@ int binomial(Stream* stream, int n, std::int32_t* r, const Binomial& b) {
     status = underHat(stream, n, r, Hat(setup->hat, b));
   } else {
     setup->makeTable(b);
+    const Setup::Table& table = setup->table;
     const int mode = static_cast<int>(b.mean);
-    const auto [a, odds, f] = setup->table;
-    status = byInversion(stream, n, r, {setup->table.f, static_cast<std::size_t>(mode + 32)}, mode,
-                         [a = a, odds = odds](int k) { return a / k - odds; });
+    status = byInversion(stream, n, r, {table.f, static_cast<std::size_t>(mode + 32)}, mode,
+                         [&](int k) { return table.a / k - table.odds; });
   }
   if (status < 0) return status;
   for (int i = 0; i < n; ++i) {

@@ -83,7 +83,7 @@ int fromWeibull(Stream* stream, int n, T* r, T alpha) {
     }
     ln(m, u);
     for (int i = 0; i < m; ++i) u[i] *= 1 / alpha;
-    exp(m, u);
+    expDownToZero(m, u);
     for (int i = 0; i < m; ++i) v[i] += u[i];
   });
 }
@@ -100,7 +100,7 @@ int fromTwoPieces(Stream* stream, int n, T* r, T alpha) {
     for (int i = 0; i < m; ++i) u[i] = u[i] < end ? u[i] : std::fma(-alpha, e[i], end);
     ln(m, u);
     for (int i = 0; i < m; ++i) u[i] *= 1 / alpha;
-    exp(m, u);
+    expDownToZero(m, u);
     for (int i = 0; i < m; ++i) v[i] += e[i] + u[i];
   });
 }

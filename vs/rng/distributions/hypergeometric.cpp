@@ -128,7 +128,7 @@ Setup* setUp(Stream* stream, const Hypergeometric& h, std::uint32_t size) {
 struct BoxAndTails {
   const Hat& hat;
   const Probabilities p;
-  float first, last, mode;
+  float last, mode;
 
   Points points(Singles u, Singles v) const {
     const Singles area = u * hat.right, lnV = lnOfUniform(v);
@@ -151,7 +151,7 @@ int hypergeometric(Stream* stream, int n, std::int32_t* r, const Hypergeometric&
   } else {
     const Hat* const hat = setUp<Hat>(stream, h, sizeof(Hat));
     if (hat == nullptr) return RngStatusNoMemory;
-    status = underHat(stream, n, r, BoxAndTails{*hat, Probabilities(h), 0, static_cast<float>(h.most), h.mode});
+    status = underHat(stream, n, r, BoxAndTails{*hat, Probabilities(h), static_cast<float>(h.most), h.mode});
   }
   if (status < 0) return status;
   // What was counted may be unmarked elements, and what was drawn the rest of the lot.

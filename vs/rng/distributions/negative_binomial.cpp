@@ -138,7 +138,7 @@ Hat<double> makeHat(const NegativeBinomial& b, const Pieces& x) {
 }
 
 struct FivePieces {
-  static constexpr float first = 0, last = largestInteger;
+  static constexpr float last = largestInteger;
   float mode;
   Probabilities probabilities;
   Hat<float> hat;

@@ -1,8 +1,5 @@
 // Poisson numbers: by inversion of the distribution function up to a mean of 27 and by rejection from there on, or, as
 // another method, nearly so from Gaussian numbers.
-//
-// The hat of the rejection (Schmeiser and Kachitvichyanukul's PTPE) is made of a triangle, which lies below the
-// probabilities, a parallelogram around it and two exponential tails.
 #include "vs/rng/distributions/cumulative.hpp"
 #include "vs/rng/distributions/rejection.hpp"
 #include "vs/rng/scalar.hpp"
@@ -12,10 +9,10 @@ namespace {
 
 /// What a stream keeps: a hat, and a table for inversion. Saved streams have all of it for other programs to read.
 struct Setup {
-  // The hat for this mean. Mode m, with 1 / m, 1 / m^3 and ln(m / mean); areas up to the end of each piece; heights.
+  // The hat for this mean.
   float mean, mode, modeInverse, modeInverseCube, lnModeRatio;
   float triangle, parallelogram, left, right;
-  float c, cInverse, triangleInverse;
+  float height, heightInverse, triangleInverse;
   float middle, leftEdge, rightEdge;
   float leftRate, rightRate, leftRateInverse, rightRateInverse;
   float lnOfMode;
@@ -31,36 +28,34 @@ static_assert(sizeof(Setup) == 696);
 
 void Setup::makeHat(double lambda) {
   if (mean == lambda) return;
-  mean = static_cast<float>(lambda);
-  mode = static_cast<float>(std::trunc(lambda));
+  mean = lambda;
+  mode = std::trunc(lambda);
   modeInverse = 1 / mode;
   modeInverseCube = modeInverse * modeInverse * modeInverse;
-  lnModeRatio = static_cast<float>(__gakdLn(mode * (1 / lambda)));
+  lnModeRatio = __gakdLn(mode * (1 / lambda));
 
-  const float half = std::trunc(static_cast<float>(std::fma(__gakdSqrt(mode), 2.195f, -2.2f)));
-  const double tailHeight = 0.109f + 8.25f / (10.86f + lambda);
-  c = static_cast<float>(0.133f + 8.56f / (6.83f + lambda));
-  cInverse = 1 / c;
+  const float width = std::fma(__gakdSqrt(mode), 2.195f, -2.2f), half = std::trunc(width);
   triangle = half + 0.5f;
   triangleInverse = 1 / triangle;
-  parallelogram = triangle * (1 + 2 * c);
+  height = 0.133f + 8.56f / (6.83f + lambda);
+  heightInverse = 1 / height;
   middle = mode + 0.5f;
   leftEdge = mode - half;
   rightEdge = middle + triangle;
-  const float leftSlope = static_cast<float>((lambda - leftEdge) * (1 / lambda));
-  const float rightSlope = static_cast<float>((rightEdge - lambda) / rightEdge);
+  const float leftSlope = (lambda - leftEdge) * (1 / lambda), rightSlope = (rightEdge - lambda) / rightEdge;
   leftRate = leftSlope * (1 + 0.5f * leftSlope);
-  rightRate = static_cast<float>(rightSlope * (1 + 0.5 * rightSlope));
+  rightRate = rightSlope * (1 + 0.5 * rightSlope);
   leftRateInverse = 1 / leftRate;
   rightRateInverse = 1 / rightRate;
-  left = static_cast<float>(parallelogram + tailHeight / leftRate);
-  right = left + c / rightRate;
+  parallelogram = triangle * (1 + 2 * height);
+  left = parallelogram + (0.109f + 8.25f / (10.86f + lambda)) / leftRate;
+  right = left + height / rightRate;
 
   lnOfMode = middle * lnModeRatio - mode + modeInverse * (1 / 12.f) - modeInverseCube * (1 / 360.f);
   double down = 1, up = 1;
   for (int k = 1; k <= 32; ++k) {
-    below[k - 1] = static_cast<float>(down *= (mode - k + 1.) / mean);
-    above[k - 1] = static_cast<float>(up *= mean / (double{mode} + k));
+    below[k - 1] = down *= (mode - k + 1.) / mean;
+    above[k - 1] = up *= mean / (double{mode} + k);
   }
 }
 
@@ -79,15 +74,13 @@ std::span<const double> Setup::makeTable(double lambda) {
   return {table, static_cast<std::size_t>(count)};
 }
 
+/// The method is known as PTPE.
 struct Hat : FourPieces {
   GammaRatio factorial;
   double lnStep;  // from the mode to its neighbour
 
   Hat(const Setup& s, double lambda)
-      : FourPieces{1,   largestInteger, s.mode,     s.triangle,  s.parallelogram, s.left,     s.right,
-                   s.c, s.middle,       s.leftEdge, s.rightEdge, s.leftRate,      s.rightRate},
-        factorial{s.mode + 1.},
-        lnStep(__gakdLn(lambda / factorial.x)) {}
+      : FourPieces(s, largestInteger), factorial{s.mode + 1.}, lnStep(__gakdLn(lambda / factorial.x)) {}
   Doubles logarithm(Doubles d) const { return d * lnStep - factorial(d); }
 };
 

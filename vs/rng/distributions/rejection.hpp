@@ -42,9 +42,9 @@ struct GammaRatio {
 };
 
 /// Draws n results under a hat, which has
-///     float first, last;                        // possible results
+///     float last, mode;                           // of the results, which begin with 0
 ///     Points points(Singles u, Singles v) const;  // from uniform numbers
-///     Doubles logarithm(Doubles k) const;         // of the probability of k
+///     Doubles logarithm(Doubles d) const;         // of the probability of mode + d
 template <class Hat>
 int underHat(Stream* stream, int n, std::int32_t* r, const Hat hat) {
   // As many points as results are missing: none is ever left over.
@@ -61,7 +61,7 @@ int underHat(Stream* stream, int n, std::int32_t* r, const Hat hat) {
       const Singles integer = integral<simd::towardZero>(x);
       const simd::Doubles d(integer - hat.mode);
       const Singles probability = toSingle(simd::Doubles(hat.logarithm(d.first), hat.logarithm(d.second)));
-      const __mmask16 taken = simd::firstLanes<Singles>(std::min(m - i, Singles::count)) & (hat.first <= integer) &
+      const __mmask16 taken = simd::firstLanes<Singles>(std::min(m - i, Singles::count)) & (0 <= integer) &
                               (integer <= hat.last) & (lnOfUniform(height) <= probability);
       const int count = std::popcount(taken);
       const __m512i results = _mm512_cvttps_epi32(compress(taken, integer).v);
@@ -79,11 +79,27 @@ inline constexpr float largestInteger = 0x1.fffffep30f;
 /// Kachitvichyanukul and Schmeiser's hat: a triangle, which lies below the probabilities, a parallelogram around it,
 /// and exponential tails.
 struct FourPieces {
-  float first, last, mode;
+  float last, mode;
   float triangle, parallelogram, left, right;  // areas up to the end of each piece
   float height;                                // that the parallelogram adds
   float middle, leftEdge, rightEdge;
   float leftRate, rightRate;
+
+  /// From what a stream keeps.
+  template <class Kept>
+  FourPieces(const Kept& k, float last)
+      : last(last),
+        mode(k.mode),
+        triangle(k.triangle),
+        parallelogram(k.parallelogram),
+        left(k.left),
+        right(k.right),
+        height(k.height),
+        middle(k.middle),
+        leftEdge(k.leftEdge),
+        rightEdge(k.rightEdge),
+        leftRate(k.leftRate),
+        rightRate(k.rightRate) {}
 
   Points points(Singles u, Singles v) const {
     const Singles area = u * right, lnV = lnOfUniform(v);
