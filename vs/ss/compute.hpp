@@ -77,3 +77,25 @@ OZT_EXPORT int _gakdSSSort(SSTask* task, std::uint64_t estimates, std::uint32_t 
                            const ThreadingServices* services);
 OZT_EXPORT int _gaksSSSort(SSTask* task, std::uint64_t estimates, std::uint32_t method,
                            const ThreadingServices* services);
+
+/// For each variable the median of its observations with their weights, or the quantile of the task's first order:
+/// where the weights, added up in ascending order of the observations, reach that part of them all. Selected variables
+/// and layouts of both kinds at once mean nothing here.
+OZT_EXPORT int _gakdSSWMedian(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                              const ThreadingServices* services);
+OZT_EXPORT int _gaksSSWMedian(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                              const ThreadingServices* services);
+
+/// Minima and maxima of the selected variables, merged into what their arrays hold: infinities, or the extremes of
+/// earlier observations. A NaN among the observations changes nothing.
+OZT_EXPORT int _gakdSSMinmax(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                             const ThreadingServices* services);
+OZT_EXPORT int _gaksSSMinmax(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                             const ThreadingServices* services);
+
+/// Median absolute deviations from the median, and mean absolute deviations from the mean, of the selected variables.
+/// The two-pass method takes the means from the task.
+OZT_EXPORT int _gakdSSMAD(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                          const ThreadingServices* services);
+OZT_EXPORT int _gaksSSMAD(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                          const ThreadingServices* services);

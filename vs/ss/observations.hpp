@@ -8,6 +8,16 @@
 /// How every estimate reads the data of a task. What a task must have is each entry's own matter.
 namespace ss {
 
+inline bool isStorage(std::int64_t word) { return (word & (SSStorageRows | SSStorageColumns)) != 0; }
+
+/// What every estimate needs.
+inline int missingData(const SSTask& task) {
+  return !task.dimension          ? SSStatusBadDimension
+         : !task.observationCount ? SSStatusBadObservationCount
+         : !task.observations     ? SSStatusNoObservations
+                                  : 0;
+}
+
 /// p variables, n observations. By rows, variable j of observation i is x[j * n + i]; by columns, x[i * p + j].
 template <class T>
 struct Observations {

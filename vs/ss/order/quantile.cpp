@@ -40,6 +40,29 @@ void sort(T* x, std::int64_t n) {
 }
 
 template <class T>
+void sortIndices(const T* x, std::int64_t n, std::uint64_t* indices) {
+  const auto key = [=](std::uint64_t i) { return keysOf<T>().of(std::bit_cast<Bits<T>>(x[i])); };
+  Bits<T> least = key(0), greatest = least;
+  for (std::int64_t i = 1; i < n; ++i) {
+    least = std::min(least, key(i));
+    greatest = std::max(greatest, key(i));
+  }
+  // A word holds an element's number, and above it what there is room for of its key.
+  const int width = std::bit_width(static_cast<std::uint64_t>(n - 1));
+  const int lost = std::max<int>(std::bit_width(greatest - least) + width - 64, 0);
+  const std::uint64_t number = (std::uint64_t{1} << width) - 1;
+  for (std::int64_t i = 0; i < n; ++i) indices[i] = static_cast<std::uint64_t>((key(i) - least) >> lost) << width | i;
+  sort(indices, n, Keys<std::uint64_t>{});
+  for (std::int64_t first = 0, end; first < n; first = end) {
+    const std::uint64_t last = indices[first] | number;
+    for (end = first; end < n && indices[end] <= last; ++end) indices[end] &= number;
+    if (lost > 0 && end > first + 1)
+      std::sort(indices + first, indices + end,
+                [&](std::uint64_t a, std::uint64_t b) { return std::pair(key(a), a) < std::pair(key(b), b); });
+  }
+}
+
+template <class T>
 T quantile(const T* x, std::int64_t n, T order, T* work) {
   const Place<T> place(n, order);
   const auto [lower, upper] = select(bits(x), n, place.rank, keysOf<T>(), bits(work));
@@ -53,9 +76,10 @@ T quantileOfSorted(const T* x, std::int64_t n, T order) {
   return place.between(x[place.rank], x[std::min(place.rank + 1, n - 1)]);
 }
 
-#define QUANTILES(T)                                  \
-  template void sort(T*, std::int64_t);               \
-  template T quantile(const T*, std::int64_t, T, T*); \
+#define QUANTILES(T)                                                 \
+  template void sort(T*, std::int64_t);                              \
+  template void sortIndices(const T*, std::int64_t, std::uint64_t*); \
+  template T quantile(const T*, std::int64_t, T, T*);                \
   template T quantileOfSorted(const T*, std::int64_t, T);
 QUANTILES(float)
 QUANTILES(double)

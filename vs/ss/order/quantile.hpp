@@ -8,6 +8,10 @@ namespace ss::order {
 template <class T>
 void sort(T* x, std::int64_t n);
 
+/// The numbers 0 to n - 1 of the elements in ascending order; equal ones keep theirs.
+template <class T>
+void sortIndices(const T* x, std::int64_t n, std::uint64_t* indices);
+
 /// The quantile of an order from 0 to 1: between the two numbers beside the place (n - 1) * order, as far as that place
 /// lies. `work` has room for n numbers; x stays as it is.
 template <class T>

@@ -9,12 +9,10 @@ namespace {
 /// A few quantiles are selected one by one; so many come faster out of sorted observations.
 constexpr std::int64_t manyQuantiles = 8;
 
-bool isStorage(std::int64_t word) { return (word & (SSStorageRows | SSStorageColumns)) != 0; }
-
 int checkData(const SSTask& task) {
-  if (!task.dimension || task.integer(task.dimension) < 1) return SSStatusBadDimension;
-  if (!task.observationCount || task.integer(task.observationCount) < 1) return SSStatusBadObservationCount;
-  return task.observations ? 0 : SSStatusNoObservations;
+  if (const int status = missingData(task); status != 0) return status;
+  if (task.integer(task.dimension) < 1) return SSStatusBadDimension;
+  return task.integer(task.observationCount) < 1 ? SSStatusBadObservationCount : 0;
 }
 
 /// Sorts a group's observations into `results`, if there are any, where variables stand by their rank among the
