@@ -83,17 +83,17 @@ auto cheng(double p, double q) {
   };
 }
 
-/// u^exponent
+/// u^(1/p) for q = 1 and 1 - u^(1/q) for p = 1.
 template <class T>
-int powers(Stream* stream, int n, T* r, double exponent) {
+int powers(Stream* stream, int n, T* r, double p, double q) {
   constexpr int block = 1024;
   return fromUniform(block, stream, n, r, [=](int m, T* u) {
     alignas(64) double x[block];
     std::copy_n(u, m, x);
     ln(m, x, vm::LA);
-    for (int i = 0; i < m; ++i) x[i] *= exponent;
-    exp(m, x, vm::LA);
-    std::copy_n(x, m, u);
+    for (int i = 0; i < m; ++i) x[i] /= p == 1 ? q : p;
+    expDownToZero(m, x, vm::LA);
+    for (int i = 0; i < m; ++i) u[i] = p == 1 ? 1 - x[i] : x[i];
   });
 }
 
@@ -103,7 +103,7 @@ int beta(int method, Stream* stream, int n, T* r, T p, T q, T a, T scale) {
   const T end = a + scale;
   return guarded(logarithmOfZero<T>, [=] {
     const auto draw = [=](auto propose) { return fromPairs<double>(stream, n, r, propose); };
-    const bool isReflected = p == 1 || (p > 1 && q < 1);  // 1 - x is drawn
+    const bool isReflected = p > 1 && q < 1;  // 1 - x is drawn
     int status = RngStatusOk;
     if (p < 1 && q < 1) {
       const bool isSmall = q <= T(0.9562409713408151) - T(0.8522552176537243) * (p * p);
@@ -118,7 +118,7 @@ int beta(int method, Stream* stream, int n, T* r, T p, T q, T a, T scale) {
       else
         std::fill_n(r, std::max(n, 0), 1 / (1 + q / p));  // the deviation is too small to be seen
     } else if (p == 1 || q == 1) {
-      status = powers(stream, n, r, 1 / (p == 1 ? double{q} : p));
+      status = powers<T>(stream, n, r, p, q);
     } else {  // a shape is a NaN
       return keptInside(uniform(stream, n, r, a, end), method, n, r, a, end);
     }
