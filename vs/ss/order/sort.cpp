@@ -13,8 +13,24 @@ namespace ss::order {
 namespace {
 
 using simd::load, simd::store, simd::Vec;
+
+// Keys of 16 bits have wider lanes, as there is no instruction that compresses theirs.
+inline Vec<std::uint32_t> load(const std::uint16_t* p) {
+  return _mm512_cvtepu16_epi32(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(p)));
+}
+inline Vec<std::uint32_t> load(const std::uint16_t* p, int k, std::uint16_t others) {
+  const auto mask = simd::firstLanes<Vec<std::uint32_t>>(k);
+  return _mm512_cvtepu16_epi32(_mm256_mask_loadu_epi16(_mm256_set1_epi16(others), mask, p));
+}
+inline void store(std::uint16_t* p, Vec<std::uint32_t> x) {
+  _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), _mm512_cvtepi32_epi16(x.v));
+}
+inline void store(std::uint16_t* p, int k, Vec<std::uint32_t> x) {
+  _mm256_mask_storeu_epi16(p, simd::firstLanes<Vec<std::uint32_t>>(k), _mm512_cvtepi32_epi16(x.v));
+}
+
 template <class U>
-constexpr int lanes = Vec<U>::count;
+constexpr int lanes = Vec<Bits<U>>::count;
 template <class U>
 constexpr int shortest = 16 * lanes<U>;  // as many as a network takes
 
@@ -117,19 +133,19 @@ template <int rows, class U>
 
 /// Sorts up to rows * lanes elements, and leaves elements of other keys.
 template <int rows, class U>
-[[gnu::noinline]] void sortShort(U* x, int n, Keys<U> from, Keys<U> to) {
+[[gnu::noinline]] void sortShort(U* x, int n, Keys<Bits<U>> from, Keys<Bits<U>> to) {
   const auto active = [=](int row) { return std::clamp(n - row * lanes<U>, 0, lanes<U>); };
-  Vec<U> v[rows];
+  Vec<Bits<U>> v[rows];
 #pragma GCC unroll 16
-  for (int r = 0; r < rows; ++r) v[r] = load(x + r * lanes<U>, active(r), from.back(~U(0)));
+  for (int r = 0; r < rows; ++r) v[r] = load(x + r * lanes<U>, active(r), from.back(~Bits<U>(0)));
 #pragma GCC unroll 16
-  for (Vec<U>& row : v) row = from.of(row);
+  for (Vec<Bits<U>>& row : v) row = from.of(row);
   sortVectors(v);
 #pragma GCC unroll 16
   for (int r = 0; r < rows; ++r) store(x + r * lanes<U>, active(r), to.back(v[r]));
 }
 template <class U>
-void sortShort(U* x, std::int64_t n, Keys<U> from, Keys<U> to) {
+void sortShort(U* x, std::int64_t n, Keys<Bits<U>> from, Keys<Bits<U>> to) {
   const int length = static_cast<int>(n);
   if (n <= lanes<U>) return sortShort<1>(x, length, from, to);
   if (n <= 2 * lanes<U>) return sortShort<2>(x, length, from, to);
@@ -152,16 +168,16 @@ constexpr auto firstInMask = [] {
 
 /// Puts the keys up to the pivot in front of the others, and returns how many they are.
 template <class U>
-[[gnu::noinline]] std::int64_t partition(U* x, std::int64_t n, U pivot) {
+[[gnu::noinline]] std::int64_t partition(U* x, std::int64_t n, Bits<U> pivot) {
   constexpr int vectors = 8, block = vectors * lanes<U>;
   U *left = x, *right = x + n;
-  const auto put = [&](Vec<U> v) __attribute__((always_inline)) {
-    const typename Vec<U>::Mask lesser = v <= Vec<U>(pivot);
+  const auto put = [&](Vec<Bits<U>> v) __attribute__((always_inline)) {
+    const typename Vec<Bits<U>>::Mask lesser = v <= Vec<Bits<U>>(pivot);
     const int count = std::popcount(lesser);
     if constexpr (lanes<U> == 8) {
       // What doesn't belong to a side falls on free room.
       const __m128i order = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&firstInMask[lesser]));
-      const Vec<U> parted = lookup(v, Vec<U>(_mm512_cvtepu8_epi64(order)));
+      const Vec<Bits<U>> parted = lookup(v, Vec<Bits<U>>(_mm512_cvtepu8_epi64(order)));
       store(left, parted);
       store(right - lanes<U>, parted);
     } else {
@@ -182,20 +198,21 @@ template <class U>
     const U* from = fromLeft ? first : last - block;
     const U* ahead = fromLeft ? from + 4 * block : from - 4 * block;
     (fromLeft ? first : last) = fromLeft ? first + block : from;
-    Vec<U> v[vectors];
+    Vec<Bits<U>> v[vectors];
 #pragma GCC unroll 8
     for (int i = 0; i < vectors; ++i) {
       v[i] = load(from + i * lanes<U>);
       _mm_prefetch(ahead + i * lanes<U>, _MM_HINT_T0);
     }
 #pragma GCC unroll 8
-    for (const Vec<U>& keys : v) put(keys);
+    for (const Vec<Bits<U>>& keys : v) put(keys);
   }
   // No room is left behind the last ones.
   for (std::int64_t i = 0; i < waiting; i += lanes<U>) {
     const int active = static_cast<int>(std::min<std::int64_t>(waiting - i, lanes<U>));
-    const Vec<U> v = load(outside + i, active, ~U(0));
-    const typename Vec<U>::Mask all = simd::firstLanes<Vec<U>>(active), lesser = (v <= Vec<U>(pivot)) & all;
+    const Vec<Bits<U>> v = load(outside + i, active, U(-1));
+    const typename Vec<Bits<U>>::Mask all = simd::firstLanes<Vec<Bits<U>>>(active),
+                                      lesser = (v <= Vec<Bits<U>>(pivot)) & all;
     const int count = std::popcount(lesser);
     store(left, count, compress(lesser, v));
     left += count;
@@ -214,16 +231,19 @@ class Pivots {
     random = random * 6364136223846793005 + 1442695040888963407;
     return static_cast<std::int64_t>(static_cast<unsigned __int128>(random) * end >> 64);
   }
-  U next(const U* x, std::int64_t n) {
+  Bits<U> next(const U* x, std::int64_t n) {
     const auto some = [&] { return load(x + place(n - lanes<U>)); };
-    const auto median = [](Vec<U> a, Vec<U> b, Vec<U> c) { return max(min(a, b), min(max(a, b), c)); };
+    const auto median = [](Vec<Bits<U>> a, Vec<Bits<U>> b, Vec<Bits<U>> c) {
+      return max(min(a, b), min(max(a, b), c));
+    };
     const auto ofThree = [&] { return median(some(), some(), some()); };
-    Vec<U> sample = n < 2000 ? ofThree() : median(ofThree(), ofThree(), ofThree());
-    for (const Vec<U>& next : {perLane<U>([](int i) { return i + 1; }), perLane<U>([](int i) { return i + 3; })}) {
-      const Vec<U> second = lookup(sample, next);
+    Vec<Bits<U>> sample = n < 2000 ? ofThree() : median(ofThree(), ofThree(), ofThree());
+    for (const Vec<Bits<U>>& next :
+         {perLane<Bits<U>>([](int i) { return i + 1; }), perLane<Bits<U>>([](int i) { return i + 3; })}) {
+      const Vec<Bits<U>> second = lookup(sample, next);
       sample = median(sample, second, lookup(second, next));
     }
-    alignas(64) U lane[lanes<U>];
+    alignas(64) Bits<U> lane[lanes<U>];
     store(lane, sample);
     return lane[0];
   }
@@ -234,9 +254,9 @@ class Pivots {
 
 /// Leaves elements where there were keys.
 template <class U>
-void quickSort(U* x, std::int64_t n, Keys<U> keys, Pivots<U>& pivots) {
+void quickSort(U* x, std::int64_t n, Keys<Bits<U>> keys, Pivots<U>& pivots) {
   while (n > shortest<U>) {
-    const U pivot = pivots.next(x, n);
+    const Bits<U> pivot = pivots.next(x, n);
     const std::int64_t count = partition(x, n, pivot);
     if (count == n) {
       // Nothing is greater: the pivot and its equals belong to the end.
@@ -251,12 +271,12 @@ void quickSort(U* x, std::int64_t n, Keys<U> keys, Pivots<U>& pivots) {
       n = count;
     }
   }
-  sortShort(x, n, Keys<U>{}, keys);
+  sortShort(x, n, Keys<Bits<U>>{}, keys);
 }
 
 /// x may be `to`.
 template <class U>
-void makeKeys(const U* x, std::int64_t n, Keys<U> keys, U* to) {
+void makeKeys(const U* x, std::int64_t n, Keys<Bits<U>> keys, U* to) {
   std::int64_t i = 0;
   for (; i + lanes<U> <= n; i += lanes<U>) store(to + i, keys.of(load(x + i)));
   const int rest = static_cast<int>(n - i);
@@ -312,7 +332,7 @@ std::pair<std::int64_t, std::int64_t> copyBetween(const U* x, std::int64_t n, U 
 }  // namespace
 
 template <class U>
-void sort(U* x, std::int64_t n, Keys<U> keys) {
+void sort(U* x, std::int64_t n, Keys<Bits<U>> keys) {
   if (n <= shortest<U>) return sortShort(x, n, keys, keys);
   makeKeys(x, n, keys, x);
   Pivots<U> pivots;
@@ -331,12 +351,14 @@ std::pair<U, U> select(const U* x, std::int64_t n, std::int64_t k, Keys<U> keys,
     const U low = rank > margin ? work[static_cast<std::int64_t>(rank - margin)] : 0;
     const U high = rank + margin < size ? work[static_cast<std::int64_t>(rank + margin)] : ~U(0);
     const auto [below, between] = copyBetween(x, n, low, high, keys, work);
-    if (below <= k && k + 1 < std::min(below + between, n)) return quickSelect(work, between, k - below, pivots);
+    const std::int64_t above = n - below - between;
+    if (k >= below && (k + 1 < n - above || above == 0)) return quickSelect(work, between, k - below, pivots);
   }
   makeKeys(x, n, keys, work);
   return quickSelect(work, n, k, pivots);
 }
 
+template void sort(std::uint16_t*, std::int64_t, Keys<std::uint32_t>);
 #define KEYS(U)                                  \
   template void sort(U*, std::int64_t, Keys<U>); \
   template std::pair<U, U> select(const U*, std::int64_t, std::int64_t, Keys<U>, U*);

@@ -9,6 +9,7 @@
 /// has its place among them, so there is but one sorted array, and no NaN can mislead a comparison.
 namespace ss::order {
 
+/// What holds the key of an element.
 template <class T>
 using Bits = std::conditional_t<sizeof(T) == 8, std::uint64_t, std::uint32_t>;
 
@@ -35,18 +36,17 @@ struct Keys {
   }
 };
 
-/// The keys of numbers with 32 or 64 bits. Real numbers stand in the order -NaN, -infinity, ..., -0, 0, ..., infinity,
-/// NaN.
+/// Real numbers stand in the order -NaN, -infinity, ..., -0, 0, ..., infinity, NaN.
 template <class T>
 constexpr Keys<Bits<T>> keysOf(bool descending = false) {
-  constexpr Bits<T> sign = Bits<T>(1) << (8 * sizeof(T) - 1);
-  return {.belowZero = std::is_floating_point_v<T> ? ~sign : 0,
-          .all = (std::is_unsigned_v<T> ? 0 : sign) ^ (descending ? ~Bits<T>(0) : 0)};
+  constexpr Bits<T> sign = Bits<T>(1) << (8 * sizeof(T) - 1), everyBit = 2 * sign - 1;
+  return {.belowZero = std::is_floating_point_v<T> ? everyBit ^ sign : 0,
+          .all = (std::is_unsigned_v<T> ? 0 : sign) ^ (descending ? everyBit : 0)};
 }
 
-/// Sorts n elements in place.
+/// Sorts n elements of 16, 32 or 64 bits in place.
 template <class U>
-void sort(U* x, std::int64_t n, Keys<U> keys);
+void sort(U* x, std::int64_t n, Keys<Bits<U>> keys);
 
 /// The keys of rank k and k + 1 among n elements, counted from 0; behind the last one comes itself. `work` has room for
 /// n elements.
