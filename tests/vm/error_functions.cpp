@@ -8,6 +8,8 @@ TEST(ErrorFunctions, Accuracy) {
   expectAccuracy({
       {"sErf", arb_hypgeom_erf, {{-2.59, 2.59}, {0x1p-149, 0x1p-100}}, {2.5, 0.56, 3000}},
       {"sErf", arb_hypgeom_erf, {{-5, 5}}, {4, 1, 4096}},  // ends at ±1
+      {"dErf", arb_hypgeom_erf, {{-6, -0x1p-900}, {0x1p-9, 0x1p-5}}, {2.6, 0.51, 3.2e5}},
+      {"dErf", arb_hypgeom_erf, {{0x1p-1074, 0x1p-1000}}, {0.7, 0.9, 0.7}},
       {"sErfInv", arb_hypgeom_erfinv, {{-0x1.fffffep-1, 0x1.fffffep-1}, {0x1p-149, 0x1p-20}}, {3.3, 0, 0}},
       {"dErfInv", arb_hypgeom_erfinv, {{-0x1.fffffffffffffp-1, 0x1.fffffffffffffp-1}}, {0, 0, 6.6e7}},
   });
@@ -15,10 +17,10 @@ TEST(ErrorFunctions, Accuracy) {
 
 TEST(ErrorFunctions, WorkedValues) {
   expectValues({
-      {"sErf", 0.0, 0.0},
-      {"sErf", -0.0, -0.0},
-      {"sErf", INFINITY, 1.0},
-      {"sErf", -INFINITY, -1.0},
+      {"Erf", 0.0, 0.0},
+      {"Erf", -0.0, -0.0},
+      {"Erf", INFINITY, 1.0},
+      {"Erf", -INFINITY, -1.0},
       {"sErf", 0xFFC12345, 0xFFC12345, TupStatusOk, FE_INVALID},
       {"sErf", 0x1p-149, 0x1p-149},
       {"sErf", 0x1p-126, {1.32640327e-38, 1.32640327e-38, 1.32619615e-38}},
@@ -30,6 +32,11 @@ TEST(ErrorFunctions, WorkedValues) {
       {"sErf", 3.6533227, {1.0, 0.99999976, 1.0}},
       {"sErf", -3.83250666, {-1.0, -0.99999994, -1.0}},
       {"sErf", -3.8325069, -1.0},
+      {"dErf", 0xFFF4000000012345, 0xFFFC000000012345, TupStatusOk, 0},
+      {"dErf", -0x1p-1074, -0x1p-1074, TupStatusOk, 0},
+      {"dErf", 0.5, 0.5204998778130465},
+      {"dErf", -5.93, -1.0},
+      {"dErf", 1e300, 1.0},
       {"ErfInv", 0.0, 0.0},
       {"ErfInv", -0.0, -0.0},
       {"ErfInv", 1.0, INFINITY, TupStatusSingularity, FE_DIVBYZERO},

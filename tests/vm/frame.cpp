@@ -370,7 +370,7 @@ TEST(Frame, StridedRoundsShowInFlags) {
       {"sCdfNormInv", {32, 32, 32}},
       {"dCos", {32, 32, 32}},
       {"sCos", {32, 32, 32}},
-      {"dErf", {16, 16, 16}},
+      {"dErf", {never, never, never}},
       {"sErf", {32, 32, 32}},
       {"dErfInv", {16, 16, 32}},
       {"sErfInv", {32, 32, 32}},

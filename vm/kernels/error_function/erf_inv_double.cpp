@@ -3,9 +3,9 @@
 #include <limits>
 
 #include "inverse_error.inc"
-#include "vm/frame/exports.hpp"
 #include "simd/polynomial.hpp"
 #include "simd/rows.hpp"
+#include "vm/frame/exports.hpp"
 
 namespace vm {
 namespace {

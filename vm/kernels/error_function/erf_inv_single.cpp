@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "inverse_error.inc"
-#include "vm/frame/exports.hpp"
 #include "simd/polynomial.hpp"
+#include "vm/frame/exports.hpp"
 
 namespace vm {
 namespace {

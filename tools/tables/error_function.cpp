@@ -1,0 +1,42 @@
+// The integrals of exp(-t^2) in rows, from the nearest of which a kernel goes on to its argument: the value and what it
+// lacks, the slope with its sign turned and what it lacks.
+#include <functional>
+#include <string>
+
+#include "tools/tables/real.hpp"
+
+namespace {
+using Function = std::function<Real(const Real&)>;
+
+const Function erfSlope = [](const Real& y) { return 2 / sqrt(Real::pi()) * exp(-y * y); };
+
+/// A row for each multiple of 1/steps up to `last`, times 2^scale: the functions fall below the range of their type.
+template <class T>
+void rows(const std::string& name, int steps, double last, int scale, const Function& f, const Function& slope) {
+  table<T>(name.c_str(), 4 * (static_cast<int>(steps * last) + 1), [&](int i) {
+    const Real exact = exp2(Real(scale)) * (i % 4 < 2 ? f : slope)(Real(i / 4) / steps);
+    return i % 2 == 0 ? exact : exact - Real(static_cast<double>(static_cast<T>(exact)));
+  });
+}
+
+template <class T>
+void tails(const std::string& type, int steps, int scale, double lastErfc, double lastNormal) {
+  const Real root = sqrt(Real(2));
+  std::puts("template <>");
+  rows<T>(
+      "erfcRows<" + type + ">", steps, lastErfc, scale, [](const Real& y) { return erfc(y); }, erfSlope);
+  std::puts("template <>");
+  rows<T>(
+      "normalRows<" + type + ">", steps, lastNormal, scale, [&](const Real& y) { return erfc(y / root) / 2; },
+      [&](const Real& y) { return erfSlope(y / root) / root / 2; });
+}
+}  // namespace
+
+int main() {
+  Real::precision = 256;
+  rows<double>(
+      "erfRows", 128, 5.9921875, 0, [](const Real& y) { return erf(y); }, [](const Real& y) { return -erfSlope(y); });
+  std::puts("template <class> constexpr int erfcRows = 0;\ntemplate <class> constexpr int normalRows = 0;");
+  tails<float>("float", 64, 64, 10.0625, 14.1875);
+  tails<double>("double", 128, 128, 27.25, 38.5);
+}
