@@ -36,10 +36,10 @@ namespace detail {
 template <class T, class Row>
 [[gnu::always_inline]] inline Columns<T> columns(Row row, int length = 4) {
   if constexpr (Vec<T>::count == 16) {
-    const auto load = [&](int i) {
+    const auto load = [&](int i) __attribute__((always_inline)) {
       return length == 4 ? _mm_loadu_ps(row(i)) : _mm_maskz_loadu_ps(_bzhi_u32(15, length), row(i));
     };
-    const auto quarters = [&](int i) {
+    const auto quarters = [&](int i) __attribute__((always_inline)) {
       __m512 x = _mm512_castps128_ps512(load(i));
       x = _mm512_insertf32x4(x, load(i + 4), 1);
       x = _mm512_insertf32x4(x, load(i + 8), 2);
@@ -47,10 +47,12 @@ template <class T, class Row>
     };
     return detail::transpose(Columns<float>{quarters(0), quarters(1), quarters(2), quarters(3)});
   } else {
-    const auto load = [&](int i) {
+    const auto load = [&](int i) __attribute__((always_inline)) {
       return length == 4 ? _mm256_loadu_pd(row(i)) : _mm256_maskz_loadu_pd(_bzhi_u32(15, length), row(i));
     };
-    const auto halves = [&](int i) { return _mm512_insertf64x4(_mm512_castpd256_pd512(load(i)), load(i + 4), 1); };
+    const auto halves = [&](int i) __attribute__((always_inline)) {
+      return _mm512_insertf64x4(_mm512_castpd256_pd512(load(i)), load(i + 4), 1);
+    };
     return detail::transpose(Columns<double>{halves(0), halves(1), halves(2), halves(3)});
   }
 }
@@ -88,9 +90,10 @@ template <class T, class Row>
 
 /// The columns of the rows of a table that the lanes name: `auto [a, b, c, d] = rows(table, index)`. Whole rows loaded
 /// one by one and transposed take half the time of four gathers.
-inline Columns<double> rows(const double* table, Vec<std::uint64_t> index) {
-  alignas(64) std::uint64_t row[8];
+template <class T>
+[[gnu::always_inline]] inline Columns<T> rows(const T* table, typename Vec<T>::Bits index) {
+  alignas(64) std::conditional_t<Vec<T>::count == 16, std::uint32_t, std::uint64_t> row[Vec<T>::count];
   _mm512_store_si512(row, (index << 2).v);
-  return columns<double>([&](int lane) { return table + row[lane]; });
+  return columns<T>([&](int lane) { return table + row[lane]; });
 }
 }  // namespace simd

@@ -4,12 +4,30 @@
 #include "tests/support/accuracy.hpp"
 #include "tests/support/worked_values.hpp"
 
+namespace {
+/// erfc(-x / √2) / 2
+void cdfNorm(arb_ptr r, arb_srcptr x, slong precision) {
+  arb_t root;
+  arb_init(root);
+  arb_sqrt_ui(root, 2, precision);
+  arb_div(r, x, root, precision);
+  arb_neg(r, r);
+  arb_hypgeom_erfc(r, r, precision);
+  arb_mul_2exp_si(r, r, -1);
+  arb_clear(root);
+}
+}  // namespace
+
 TEST(ErrorFunctions, Accuracy) {
   expectAccuracy({
       {"sErf", arb_hypgeom_erf, {{-2.59, 2.59}, {0x1p-149, 0x1p-100}}, {2.5, 0.56, 3000}},
       {"sErf", arb_hypgeom_erf, {{-5, 5}}, {4, 1, 4096}},  // ends at ±1
       {"dErf", arb_hypgeom_erf, {{-6, -0x1p-900}, {0x1p-9, 0x1p-5}}, {2.6, 0.51, 3.2e5}},
       {"dErf", arb_hypgeom_erf, {{0x1p-1074, 0x1p-1000}}, {0.7, 0.9, 0.7}},
+      {"sErfc", arb_hypgeom_erfc, {{-5, 10.06}, {9, 10.05}}, {1.7, 0.8, 410}},
+      {"dErfc", arb_hypgeom_erfc, {{-6, 27.226}, {26, 27.226}}, {1.9, 0.82, 7e6}},
+      {"sCdfNorm", cdfNorm, {{-14.17, 6}, {-14.17, -12}}, {1.6, 0.8, 200}},
+      {"dCdfNorm", cdfNorm, {{-38.485, 9}, {-38.485, -36}}, {1.7, 0.82, 3e6}},
       {"sErfInv", arb_hypgeom_erfinv, {{-0x1.fffffep-1, 0x1.fffffep-1}, {0x1p-149, 0x1p-20}}, {3.3, 0, 0}},
       {"dErfInv", arb_hypgeom_erfinv, {{-0x1.fffffffffffffp-1, 0x1.fffffffffffffp-1}}, {0, 0, 6.6e7}},
   });
@@ -37,6 +55,59 @@ TEST(ErrorFunctions, WorkedValues) {
       {"dErf", 0.5, 0.5204998778130465},
       {"dErf", -5.93, -1.0},
       {"dErf", 1e300, 1.0},
+      {"Erfc", 0.0, 1.0},
+      {"Erfc", -0.0, 1.0},
+      {"Erfc", INFINITY, 0.0},
+      {"Erfc", -INFINITY, 2.0},
+      {"Erfc", 1e30, 0.0, TupStatusUnderflow, 0},
+      {"Erfc", -1e30, 2.0},
+      {"sErfc", 0x1p-149, 1.0, TupStatusOk, 2},
+      {"sErfc", 0x7FC12345, 0x7FC12345, TupStatusOk, FE_INVALID},
+      {"sErfc", 0.5, 0x3EF5810A},
+      {"sErfc", 2.0, 0x3B9947AF},
+      {"sErfc", -2.0, 0x3FFF66B8},
+      {"sErfc", 5.0, 0x2BD860D4},
+      {"sErfc", 0xC07547CA, 0x3FFFFFFF},  // the last result below 2; EP is two places late
+      {"sErfc", 0xC07547CE, 2.0},
+      {"sErfc", 0x41131CDF, {0x00800083, 0x00800083, 0x00800066}},
+      {"sErfc", 0x41131CE0, {0x007FFFEF, 0x007FFFEE, 0x007FFFD2}},
+      {"sErfc", 0x4120DDFA, 1},
+      {"sErfc", 0x4120DDFB, 1},
+      {"sErfc", 0x4120DDFC, 0, TupStatusUnderflow},
+      {"dErfc", 0x7FFC000000012345, 0x7FFC000000012345, TupStatusOk, FE_INVALID},
+      {"dErfc", 0.5, 0.4795001221869535},
+      {"dErfc", 1.0, 0.15729920705028513},
+      {"dErfc", 26.0, 5.663192408856143e-296},
+      {"dErfc", -5.8635847487536, 1.9999999999999998},
+      {"dErfc", -5.8635847487552, 2.0},
+      {"dErfc", 27.0, 5.23705e-319},
+      {"dErfc", 27.226017111108362, 1},
+      {"dErfc", 27.226017111108366, 0, TupStatusUnderflow, 0},
+      {"CdfNorm", 0.0, 0.5},
+      {"CdfNorm", -0.0, 0.5},
+      {"CdfNorm", INFINITY, 1.0},
+      {"CdfNorm", -INFINITY, 0.0},
+      {"CdfNorm", 1e30, 1.0},
+      {"CdfNorm", -1e30, 0.0, TupStatusUnderflow, 0},
+      {"sCdfNorm", 0xFFC12345, 0xFFC12345, TupStatusOk, FE_INVALID},
+      {"sCdfNorm", 1.0, 0x3F57625E},
+      {"sCdfNorm", -1.0, 0x3E227686},
+      {"sCdfNorm", -10.0, 0x191363AF},
+      {"sCdfNorm", 0x40AD707F, 0x3F7FFFFF},
+      {"sCdfNorm", 0x40AD7081, 1.0},
+      {"sCdfNorm", 0xC14F3301, {0x0080003F, 0x0080003F, 0x00800009}},
+      {"sCdfNorm", 0xC14F3302, {0x007FFFD7, 0x007FFFD6, 0x007FFFA1}},
+      {"sCdfNorm", 0xC162B913, 1},
+      {"sCdfNorm", 0xC162B914, 1},
+      {"sCdfNorm", 0xC162B915, 0, TupStatusUnderflow},
+      {"dCdfNorm", 0xFFF8000000012345, 0xFFF8000000012345, TupStatusOk, FE_INVALID},
+      {"dCdfNorm", -1.0, 0.15865525393145705},
+      {"dCdfNorm", -2.0, 0.02275013194817921},
+      {"dCdfNorm", 8.29, 0.9999999999999999},
+      {"dCdfNorm", 8.3, 1.0},
+      {"dCdfNorm", -38.48540833556733, {1, 1, 0}},
+      {"dCdfNorm", -38.485408335567335, 1},
+      {"dCdfNorm", -38.48540833556734, 0, TupStatusUnderflow, 0},
       {"ErfInv", 0.0, 0.0},
       {"ErfInv", -0.0, -0.0},
       {"ErfInv", 1.0, INFINITY, TupStatusSingularity, FE_DIVBYZERO},
@@ -56,4 +127,22 @@ TEST(ErrorFunctions, WorkedValues) {
       {"dErfInv", INFINITY, 0x7FF8000000000000, TupStatusDomain, 0},
       {"dErfInv", 0x7FF8000012345678, 0x7FF8000012345678, TupStatusOk, FE_INVALID},
   });
+}
+
+TEST(ErrorFunctions, FlushSubnormals) {
+  expectValues(
+      {
+          {"Erf", -0x1p-1030, -0.0},
+          {"sErf", 0x1p-130, 0.0},
+          {"sErfc", 9.5, 0.0},
+          {"sErfc", 0x4120DDFB, 0.0},
+          {"dErfc", 27.0, 0.0},
+          {"dErfc", 27.226017111108362, 0.0},
+          {"sCdfNorm", -13.5, 0.0},
+          {"sCdfNorm", 0xC162B914, 0.0},
+          {"dCdfNorm", -38.0, 0.0},
+          {"dCdfNorm", -38.485408335567335, 0.0},
+          {"CdfNorm", 0x1p-1030, 0.5},
+      },
+      TupModeFlushOn);
 }

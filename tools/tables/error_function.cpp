@@ -19,15 +19,16 @@ void rows(const std::string& name, int steps, double last, int scale, const Func
   });
 }
 
+/// erfc and the normal distribution function of -y.
 template <class T>
 void tails(const std::string& type, int steps, int scale, double lastErfc, double lastNormal) {
   const Real root = sqrt(Real(2));
   std::puts("template <>");
   rows<T>(
-      "erfcRows<" + type + ">", steps, lastErfc, scale, [](const Real& y) { return erfc(y); }, erfSlope);
+      "tailRows<" + type + ", false>", steps, lastErfc, scale, [](const Real& y) { return erfc(y); }, erfSlope);
   std::puts("template <>");
   rows<T>(
-      "normalRows<" + type + ">", steps, lastNormal, scale, [&](const Real& y) { return erfc(y / root) / 2; },
+      "tailRows<" + type + ", true>", steps, lastNormal, scale, [&](const Real& y) { return erfc(y / root) / 2; },
       [&](const Real& y) { return erfSlope(y / root) / root / 2; });
 }
 }  // namespace
@@ -36,7 +37,7 @@ int main() {
   Real::precision = 256;
   rows<double>(
       "erfRows", 128, 5.9921875, 0, [](const Real& y) { return erf(y); }, [](const Real& y) { return -erfSlope(y); });
-  std::puts("template <class> constexpr int erfcRows = 0;\ntemplate <class> constexpr int normalRows = 0;");
+  std::puts("template <class, bool isNormal> constexpr int tailRows = 0;");
   tails<float>("float", 64, 64, 10.0625, 14.1875);
   tails<double>("double", 128, 128, 27.25, 38.5);
 }

@@ -22,14 +22,13 @@ struct Erf : Unary<double, "vdErf"> {
     if constexpr (A == HA) node = select(less<Compare::Quiet>(y, near0), shifter, node);
     const V from = node - shifter, d = y - from, p = from * d;
     const V root = select(less<Compare::Quiet>(y, noSquare), 0.0, d);
-    const auto [value, rest, slope, slopeRest] = rows(erfRows, bits(node) - bits(V(shifter)));
-    const V r =
-        integral<A>(value, A == HA ? fnma(slopeRest, d, rest) : rest, slope, min(d, size), more(p, root * root));
-    return r | signOf(x);
+    auto [value, rest, slope, slopeRest] = rows(erfRows, bits(node) - bits(V(shifter)));
+    if constexpr (A == HA) rest = fnma(slopeRest, d, rest);
+    return integral<A>(value, rest, slope, min(d, size), fMinus1(p, root * root)) | signOf(x);
   }
 
  private:
-  static V more(V p, V q) {
+  static V fMinus1(V p, V q) {
     if constexpr (A == EP)
       return fma(q, polynomial(p, -0x1.5555c88892f64p-2, 0x1.0000400005666p-1),
                  p * polynomial(p, -0x1.0000180001429p0, 0x1.55557bbbbdca6p-1));
