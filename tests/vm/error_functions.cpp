@@ -16,6 +16,17 @@ void cdfNorm(arb_ptr r, arb_srcptr x, slong precision) {
   arb_mul_2exp_si(r, r, -1);
   arb_clear(root);
 }
+/// -√2 erfcinv(2 x)
+void cdfNormInv(arb_ptr r, arb_srcptr x, slong precision) {
+  arb_t root;
+  arb_init(root);
+  arb_mul_2exp_si(r, x, 1);
+  arb_hypgeom_erfcinv(r, r, precision);
+  arb_sqrt_ui(root, 2, precision);
+  arb_mul(r, r, root, precision);
+  arb_neg(r, r);
+  arb_clear(root);
+}
 }  // namespace
 
 TEST(ErrorFunctions, Accuracy) {
@@ -29,7 +40,10 @@ TEST(ErrorFunctions, Accuracy) {
       {"sCdfNorm", cdfNorm, {{-14.17, 6}, {-14.17, -12}}, {1.6, 0.8, 200}},
       {"dCdfNorm", cdfNorm, {{-38.485, 9}, {-38.485, -36}}, {1.7, 0.82, 3e6}},
       {"sErfInv", arb_hypgeom_erfinv, {{-0x1.fffffep-1, 0x1.fffffep-1}, {0x1p-149, 0x1p-20}}, {3.3, 0, 0}},
-      {"dErfInv", arb_hypgeom_erfinv, {{-0x1.fffffffffffffp-1, 0x1.fffffffffffffp-1}}, {0, 0, 6.6e7}},
+      {"dErfInv", arb_hypgeom_erfinv, {{-0x1.fffffffffffffp-1, -0x1p-1000}, {0x1p-20, 0x1p-5}}, {1.3, 0.52, 6.6e7}},
+      {"dErfInv", arb_hypgeom_erfinv, {{0x1p-1074, 0x1p-1000}}, {0.9, 0.9, 0.9}},
+      {"dErfcInv", arb_hypgeom_erfcinv, {{0x1p-1074, 0x1.fffffffffffffp0}, {0.9, 1.1}}, {1.3, 0.52, 6.6e7}},
+      {"dCdfNormInv", cdfNormInv, {{0x1p-1074, 0x1.fffffffffffffp-1}, {0.4, 0.6}}, {1.3, 0.52, 4.7e7}},
   });
 }
 
@@ -121,11 +135,38 @@ TEST(ErrorFunctions, WorkedValues) {
       {"sErfInv", -INFINITY, 0xFFC00000, TupStatusDomain, FE_INVALID},
       {"sErfInv", 0xFFC12345, 0x7FC12345, TupStatusOk, FE_INVALID},
       {"dErfInv", 0x1p-60, 0.886226925452758 * 0x1p-60},
-      {"dErfInv", 0.5, 0.47693627272854572},
-      {"dErfInv", -0x1.fffffffffffffp-1, -5.8635847465911182},
+      {"dErfInv", 0x1p-1030, 7.702813923946e-311},
+      {"dErfInv", 0.5, {0.4769362762044699, 0.4769362762044699, 0.47693627272854572}},
+      {"dErfInv", 0x1.fffffffffffffp-2, {0.4769362762044698, 0.4769362762044698, 0.47693627272854566}},
+      {"dErfInv", -0x1.fffffffffffffp-1, {-5.8635847487551676, -5.8635847487551676, -5.8635847465911182}},
       {"dErfInv", 2.0, 0x7FF8000000000000, TupStatusDomain, 0},
       {"dErfInv", INFINITY, 0x7FF8000000000000, TupStatusDomain, 0},
       {"dErfInv", 0x7FF8000012345678, 0x7FF8000012345678, TupStatusOk, FE_INVALID},
+      {"dErfcInv", 0.0, INFINITY, TupStatusSingularity, FE_DIVBYZERO},
+      {"dErfcInv", -0.0, INFINITY, TupStatusSingularity, FE_DIVBYZERO},
+      {"dErfcInv", 2.0, -INFINITY, TupStatusSingularity, FE_DIVBYZERO},
+      {"dErfcInv", 1.0, 0.0},
+      {"dErfcInv", -1.0, 0xFFF8000000000000, TupStatusDomain, FE_INVALID},
+      {"dErfcInv", 2.5, 0xFFF8000000000000, TupStatusDomain, FE_INVALID},
+      {"dErfcInv", INFINITY, 0xFFF8000000000000, TupStatusDomain, FE_INVALID},
+      {"dErfcInv", 0xFFF8000012345678, 0xFFF8000012345678, TupStatusOk, FE_INVALID},
+      {"dErfcInv", 0x1p-1074, 27.21329321081295},
+      {"dErfcInv", 1e-20, 6.601580622355143},
+      {"dErfcInv", 0x1p-53, {5.8635847487551676, 5.8635847487551676, 5.8635847465911182}},
+      {"dErfcInv", 1 - 0x1p-53, {9.839095376804142e-17, 9.839095376804142e-17, 9.839095366225077e-17}},
+      {"dErfcInv", 1.5, {-0.4769362762044699, -0.4769362762044699, -0.47693627272854572}},
+      {"dErfcInv", 2 - 0x1p-52, {-5.805018683193453, -5.805018683193453, -5.805018681009203}},
+      {"dCdfNormInv", 0.0, -INFINITY, TupStatusSingularity, FE_DIVBYZERO},
+      {"dCdfNormInv", 1.0, INFINITY, TupStatusSingularity, FE_DIVBYZERO},
+      {"dCdfNormInv", 0.5, 0.0},
+      {"dCdfNormInv", -1e-300, 0xFFF8000000000000, TupStatusDomain, FE_INVALID},
+      {"dCdfNormInv", 1 + 0x1p-52, 0xFFF8000000000000, TupStatusDomain, FE_INVALID},
+      {"dCdfNormInv", 0x7FF8000012345678, 0x7FF8000012345678, TupStatusOk, FE_INVALID},
+      {"dCdfNormInv", 0x1p-1074, -38.467405617144344},
+      {"dCdfNormInv", 0x1p-1022, -37.5193793471445},
+      {"dCdfNormInv", 0x1.fffffffffffffp-55, -8.292361075813595},
+      {"dCdfNormInv", 0.25, {-0.6744897501960817, -0.6744897501960817, -0.6744897452803827}},
+      {"dCdfNormInv", 1 - 0x1p-53, {8.209536151601387, 8.209536151601387, 8.209536148512392}},
   });
 }
 
@@ -143,6 +184,9 @@ TEST(ErrorFunctions, FlushSubnormals) {
           {"dCdfNorm", -38.0, 0.0},
           {"dCdfNorm", -38.485408335567335, 0.0},
           {"CdfNorm", 0x1p-1030, 0.5},
+          {"dErfInv", -0x1p-1030, -0.0},
+          {"dErfcInv", 0x1p-1030, INFINITY, TupStatusSingularity},
+          {"dCdfNormInv", 0x1p-1030, -INFINITY, TupStatusSingularity},
       },
       TupModeFlushOn);
 }

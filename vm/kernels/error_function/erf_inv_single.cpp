@@ -3,7 +3,7 @@
 // at 0x1.af3934p-1.
 #include <cmath>
 
-#include "inverse_error.inc"
+#include "inverse_error_single.inc"
 #include "simd/polynomial.hpp"
 #include "vm/frame/exports.hpp"
 
