@@ -19,5 +19,21 @@ inline Real erfcInverse(const Real& y) {
   return refined<Real>(refined<Real>(x, y, root), y, root);
 }
 
-/// With a = 1 - y, erfinv(a) = a g(y), which is smooth up to a = 0.
-inline Real inverseQuotient(const Real& y) { return erfcInverse(y) / (1 - y); }
+/// The inverse is erfinv(e) = e g(1 - |e|), where g(t) is smooth up to t = 1.
+inline Real inverseQuotient(const Real& t) {
+  return static_cast<double>(1 - t) < 0x1p-40 ? sqrt(Real::pi()) / 2 : erfcInverse(t) / (1 - t);
+}
+
+/// Cubics for g in the distance from the middle of [2^e (1 + j/parts), 2^e (1 + (j + 1)/parts)), from e = lowest on,
+/// then g(1) alone.
+inline void inverseQuotients(const char* name, int lowest, int parts) {
+  std::vector<Real> rows;
+  for (int e = lowest; e < 0; ++e)
+    for (int j = 0; j < parts; ++j) {
+      const Real radius = exp2(Real(e)) / parts / 2, middle = radius * (2 * (parts + j) + 1);
+      for (const Real& c : minimax([&](const Real& d) { return inverseQuotient(middle + d); }, -radius, radius, 3))
+        rows.push_back(c);
+    }
+  for (const Real& c : {inverseQuotient(1), Real(0), Real(0), Real(0)}) rows.push_back(c);
+  table<double>(name, rows.size(), [&](int i) { return rows[i]; });
+}

@@ -5,21 +5,6 @@
 
 namespace {
 
-/// Cubics for g(y) in the distance from the middle of [2^e (1 + j/16), 2^e (1 + (j + 1)/16)), then g(1) alone.
-void quotients() {
-  std::vector<Real> rows;
-  for (int e = -53; e < 0; ++e)
-    for (int j = 0; j < 16; ++j) {
-      const Real unit = exp2(Real(e)), middle = unit * (33 + 2 * j) / 32, radius = unit / 32;
-      const bool endsAtOne = e == -1 && j == 15;  // where g can't be computed
-      for (const Real& c : minimax([&](const Real& d) { return inverseQuotient(middle + d); }, -radius,
-                                   endsAtOne ? radius - exp2(Real(-32)) : radius, 3))
-        rows.push_back(c);
-    }
-  for (const Real& c : {sqrt(Real::pi()) / 2, Real(0), Real(0), Real(0)}) rows.push_back(c);
-  table<double>("inverseErrorRows", rows.size(), [&](int i) { return rows[i]; });
-}
-
 /// The inverse at 64 nodes u a binade up to 1/2, in two runs: h = erfinv(u) from 2^-7 on, behind a row for 0, and
 /// h = erfinv(1 - u) from 2^-53 on. A row has h, what it lacks, exp(h^2) and u. Where h falls with u, exp(h^2) has a
 /// minus sign.
@@ -66,7 +51,7 @@ void series() {
 
 int main() {
   Real::precision = 192;
-  quotients();
+  inverseQuotients("inverseErrorRows", -53, 16);
   nodes();
   series();
 }

@@ -1,21 +1,34 @@
 // For the inverse error functions in single precision.
 #include "tools/tables/inverse_error.hpp"
 
+namespace {
+
+/// Polynomials for g in the distance from the beginning of the interval, with `parts` intervals a binade from 2^-24 on.
+/// All c0 come first, then all c1, and so on, each followed by zeros up to `length`. They are fitted to the c0 that a
+/// single number can hold.
+std::vector<Real> columns(int parts, int degree, int length, const Real& factor) {
+  std::vector<Real> c(length * (degree + 1));
+  for (int k = 0; k < 24 * parts; ++k) {
+    const Real width = exp2(Real(k / parts - 24)) / parts, from = width * (parts + k % parts);
+    const auto f = [&](const Real& r) { return factor * inverseQuotient(from + r); };
+    const auto free = minimax(
+        f, 0, width, degree, [](const Real&) { return Real(1); }, 64);
+    const Real c0 = static_cast<double>(static_cast<float>(free[0]));
+    const auto others = minimax([&](const Real& r) { return (f(r) - c0) / r; }, width / 64, width, degree - 1,
+                                [&](const Real& r) { return (f(r) - c0) / f(r); });
+    for (int i = 0; i <= degree; ++i) c[i * length + k] = i == 0 ? c0 : others[i - 1];
+  }
+  return c;
+}
+}  // namespace
+
 int main() {
   Real::precision = 128;
-
-  // Polynomials of degree 5 in 2y - from, where [from, to) for 2y is [2^e, 1.5 2^e) or [1.5 2^e, 2^(e + 1)) and
-  // e goes from -23 to 0. All c0 come first, then all c1, and so on. In the lowest two intervals only 2^-23 occurs,
-  // whose c0 is the function's value itself.
-  constexpr int intervals = 48, degree = 5;
-  std::vector<Real> columns(intervals * (degree + 1));
-  const Real least = exp2(Real(-24));
-  columns[0] = columns[1] = inverseQuotient(least) * (1 - least);
-  for (int k = 2; k < intervals; ++k) {
-    const Real width = exp2(Real(k / 2 - 24)), from = width * (2 + k % 2);
-    const auto c = minimax([&](const Real& r) { return inverseQuotient((from + r) / 2); }, 0,
-                           width * (1 - exp2(Real(-25))), degree);
-    for (int i = 0; i <= degree; ++i) columns[i * intervals + k] = c[i];
-  }
-  table<float>("inverseErrorColumns", columns.size(), [&](int i) { return columns[i]; });
+  inverseQuotients("inverseErrorRows32", -24, 32);
+  const auto print = [](const char* name, const std::vector<Real>& c) {
+    table<float>(name, c.size(), [&](int i) { return c[i]; });
+  };
+  print("inverseErrorCubics", columns(1, 3, 32, 1));
+  print("inverseErrorColumns", columns(2, 5, 48, 1));
+  print("inverseNormalColumns", columns(2, 5, 48, sqrt(Real(2))));
 }
