@@ -132,6 +132,19 @@ TEST(Library, ExportsItsInterfaceAndNothingElse) {
     expected.insert({"ozt_tup_kernel_" + service, "_tup" + service});
   for (const std::string type : {"h", "s", "d", "c", "z"})
     expected.insert({"ozt_tup_kernel_" + type + "Error", "ozt_tup_kernel_" + type + "ErrorI"});
+  // Functions of single numbers, and the tables and constants beside them.
+  for (const std::string function :
+       {"sinl",   "cosl",  "sincosl", "tanl",  "sinhl",  "coshl",  "sinhcoshl", "tanhl",  "expl",   "logl",
+        "log1pl", "sqrtl", "asinl",   "acosl", "atanl",  "atan2l", "asinhl",    "acoshl", "atanhl", "fabsl",
+        "_sabs",  "_dabs", "cexp",    "clog",  "clog10", "cpow",   "csqrt",     "csin",   "ccos",   "ctan",
+        "csinh",  "ccosh", "ctanh",   "casin", "cacos",  "catan",  "casinh",    "cacosh", "catanh"})
+    expected.insert("ozt_tup_kernel_" + function + "_scalar");
+  expected.insert("ozt_tup_kernel_reduce_pi04l");
+  for (const std::string table : {"rcp_table_256", "double_rcp_table_256", "log_table_256", "logl_table_256",
+                                  "expl_table_256", "atanl_table_128"})
+    expected.insert("ozt_tup_core_" + table);
+  for (const std::string constant : {"zero", "pos_infinity", "neg_infinity"})
+    expected.insert("ozt_tup_constant_double_" + constant);
   for (const Form& form : forms) {
     expected.insert({"ozt_tup_kernel_" + form.name + "_ttab", "ozt_tup_kernel_" + form.name + "_ctab"});
     for (int i = 0; i < 4; ++i) expected.insert(form.stubSymbol(i));
