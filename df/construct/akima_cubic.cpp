@@ -25,7 +25,7 @@ struct Akima {
   }
 
   template <class T>
-  simd::Vec<T> slopes(const df::CellRun<T>& run, std::int64_t i, int) const {
+  simd::Vec<T> slopes(df::CellRun<T> run, std::int64_t i, int) const {
     return between(run.slope(i - 2), run.slope(i - 1), run.slope(i), run.slope(i + 1));
   }
   /// Where a cell is missing, the slopes change as much as on the other side of the end cell.

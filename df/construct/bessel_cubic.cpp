@@ -9,7 +9,7 @@ struct Bessel {
   static constexpr std::int64_t edge = 1;
 
   template <class T>
-  simd::Vec<T> slopes(const df::CellRun<T>& run, std::int64_t i, int k) const {
+  simd::Vec<T> slopes(df::CellRun<T> run, std::int64_t i, int k) const {
     return df::parabolaSlopes(run, i, k);
   }
   template <class T>

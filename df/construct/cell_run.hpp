@@ -4,82 +4,72 @@
 
 namespace df {
 
-/// A run of neighbouring cells, and what one function after the other does there. It also knows up to two cells on each
-/// side. Cells and nodes are counted from its start.
+/// A run of neighbouring cells and what a function does there. It also knows up to two cells on each side. Cells and
+/// nodes are counted from its start. Runs are small and go by value: what is written can't change a copy, so that loops
+/// keep it in registers.
 template <class T>
-class CellRun {
- public:
+struct CellRun {
   using Vec = simd::Vec<T>;
-  static constexpr std::int64_t longest = 512;  // what is kept of the cells stays in the first cache
+  static constexpr std::int64_t longest = 256;  // what is kept of the cells stays in the first cache
 
-  /// Slopes across cells are quotients if `divide`, else products with one over the width.
-  CellRun(const Grid<T>& grid, std::int64_t cell, std::int64_t count, bool divide)
-      : grid_(grid),
-        cell_(cell),
-        divide_(divide),
-        before_(std::min<std::int64_t>(cell, 2)),
-        end_(std::min(count + 2, grid.nx - 1 - cell)) {
-    const T inverseStep = grid.uniform ? 1 / grid.h : 0;
-    inKnownCells([&](std::int64_t i, int k) {
-      const T* const node = grid.x + cell + i;
-      const Vec width = grid.uniform ? Vec(grid.h) : loadCells(node + 1, k) - loadCells(node, k);
-      simd::store(widths_ + margin + i, width);
-      simd::store(inverses_ + margin + i, grid.uniform ? Vec(inverseStep) : Vec(T{1}) / width);
-    });
-  }
-
-  /// Calls build(j) for the functions from `first` to before `last`, whose values and slopes are then at hand.
-  template <class Build>
-  void forFunctions(const ValueView<T>& y, std::int64_t first, std::int64_t last, const Build& build) {
-    const std::int64_t nodes = before_ + end_ + 1;
-    df::forFunctions<longest>(y, first, last, cell_ - before_, nodes, [&](std::int64_t j, const T* values) {
-      values_ = values + before_;
-      inKnownCells([&](std::int64_t i, int k) {
-        const Vec rise = value(i + 1, k) - value(i, k);
-        simd::store(slopes_ + margin + i, divide_ ? rise / width(i) : rise * inverseWidth(i));
-      });
-      build(j);
-    });
-  }
+  std::int64_t cell, count;
+  bool even;
+  const T *widths, *inverseWidths, *slopes;
+  const T *nodes, *values;  // the caller's, if there are nodes; nothing behind the last one is read
 
   // Neighbouring cells and nodes, from the i-th on.
-  Vec width(std::int64_t i) const { return simd::load(widths_ + margin + i); }
-  Vec inverseWidth(std::int64_t i) const { return simd::load(inverses_ + margin + i); }
-  Vec slope(std::int64_t i) const { return simd::load(slopes_ + margin + i); }
-  Vec value(std::int64_t i, int k) const { return loadCells(values_ + i, k); }
-  Vec node(std::int64_t i, int k) const { return loadCells(grid_.x + cell_ + i, k); }
-  bool even() const { return grid_.uniform; }
-  std::int64_t cell() const { return cell_; }
+  Vec width(std::int64_t i) const { return simd::load(widths + i); }
+  Vec inverseWidth(std::int64_t i) const { return simd::load(inverseWidths + i); }
+  Vec slope(std::int64_t i) const { return simd::load(slopes + i); }
+  Vec node(std::int64_t i, int k) const { return loadCells(nodes + i, k); }
+  Vec value(std::int64_t i, int k) const { return loadCells(values + i, k); }
 
   /// Writes the cubics of the cells from `from` to before `to`, whose nodes have the slopes d. The second coefficient
-  /// is a quotient or a product, like the slopes.
+  /// is a quotient if `divide`, else a product with one over the width.
   void writeCubics(T* pieces, const T* d, std::int64_t from, std::int64_t to, bool divide) const {
-    inVectors<T>(to - from, [&](std::int64_t done, int k) {
+    inVectors<T>(to - from, [=, run = *this](std::int64_t done, int k) {
       const std::int64_t i = from + done;
-      const Vec left = simd::load(d + i), right = simd::load(d + i + 1), across = slope(i), inverse = inverseWidth(i);
-      const Vec bend = fms(Vec(T{3}), across, right) - (left + left);
-      storePieces(pieces + 4 * (cell_ + i), k, value(i, k), left, divide ? bend / width(i) : bend * inverse,
-                  (right + left - (across + across)) * (inverse * inverse));
+      const Vec left = simd::load(d + i), right = simd::load(d + i + 1), slope = run.slope(i);
+      const Vec inverse = run.inverseWidth(i), bend = fms(Vec(T{3}), slope, right) - (left + left);
+      storePieces(pieces + 4 * (run.cell + i), k, run.value(i, k), left, divide ? bend / run.width(i) : bend * inverse,
+                  (right + left - (slope + slope)) * (inverse * inverse));
     });
   }
-
- private:
-  static constexpr std::int64_t margin = Vec::count, room = margin + longest + 2 * Vec::count;
-
-  template <class F>
-  void inKnownCells(const F& f) const {
-    if (before_ > 0) f(-before_, static_cast<int>(before_));
-    inVectors<T>(end_, f);
-  }
-
-  const Grid<T>& grid_;
-  std::int64_t cell_;
-  bool divide_;
-  std::int64_t before_, end_;  // of the cells that it knows
-  const T* values_;
-  alignas(64) T widths_[room];
-  alignas(64) T inverses_[room];
-  alignas(64) T slopes_[room];
 };
+
+/// Calls build(run, j) for each function of a block in each run of its cells. Slopes are quotients if `divide`, else
+/// products with one over the width.
+template <class T, class Build>
+void inRuns(const Block& block, Grid<T> grid, const ValueView<T>& y, bool divide, const Build& build) {
+  using Run = CellRun<T>;
+  using Vec = simd::Vec<T>;
+  constexpr std::int64_t margin = Vec::count, room = margin + Run::longest + 2 * Vec::count;
+  alignas(64) T widths[room], inverseWidths[room], slopes[room];
+  const T inverseStep = grid.uniform ? 1 / grid.h : 0;
+  for (std::int64_t cell = block.cell; cell < block.endCell; cell += Run::longest) {
+    const std::int64_t count = std::min(Run::longest, block.endCell - cell);
+    const std::int64_t before = std::min<std::int64_t>(cell, 2), end = std::min(count + 2, grid.nx - 1 - cell);
+    const auto inKnownCells = [=](const auto& f) {
+      if (before > 0) f(-before, static_cast<int>(before));
+      inVectors<T>(end, f);
+    };
+    Run run = {cell,          count,  grid.uniform, widths + margin, inverseWidths + margin, slopes + margin,
+               grid.x + cell, nullptr};
+    inKnownCells([&, run](std::int64_t i, int k) {
+      const Vec width = grid.uniform ? Vec(grid.h) : run.node(i + 1, k) - run.node(i, k);
+      simd::store(widths + margin + i, width);
+      simd::store(inverseWidths + margin + i, grid.uniform ? Vec(inverseStep) : Vec(T{1}) / width);
+    });
+    forFunctions<Run::longest>(
+        y, block.function, block.endFunction, cell - before, before + end + 1, [&](std::int64_t j, const T* values) {
+          run.values = values + before;
+          inKnownCells([&slopes, run, divide](std::int64_t i, int k) {
+            const Vec rise = run.value(i + 1, k) - run.value(i, k);
+            simd::store(slopes + margin + i, divide ? rise / run.width(i) : rise * run.inverseWidth(i));
+          });
+          build(run, j);
+        });
+  }
+}
 
 }  // namespace df

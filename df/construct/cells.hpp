@@ -11,11 +11,16 @@
 /// function's values there, and write a piece for each cell, a vector of cells at once.
 namespace df {
 
+/// Some neighbouring cells of some functions: up to before the ends.
+struct Block {
+  std::int64_t cell, endCell, function, endFunction;
+};
+
 /// What a task of a construction covers at most.
 inline constexpr std::int64_t taskCells = 1024, taskFunctions = 4;
 
-/// Calls build(cell, count, first, last) until all cells of all functions are built: `count` cells from `cell` on, and
-/// the functions from `first` to before `last`. Many calls are shared out among the caller's threads.
+/// Calls build(block) until all cells of all functions are built. Many blocks are shared out among the caller's
+/// threads.
 template <class Build>
 void inTasks(std::int64_t cells, std::int64_t functions, const ThreadingServices* threading, const Build& build) {
   const std::int64_t blocks = (cells + taskCells - 1) / taskCells;
@@ -23,7 +28,7 @@ void inTasks(std::int64_t cells, std::int64_t functions, const ThreadingServices
   const std::int64_t threads = tasks > 4 ? std::min(threading->maxThreads(), tasks) : 1;
   core::runTasks(threading, tasks, threads, [&](std::int64_t task, std::int64_t) {
     const std::int64_t cell = task / groups * taskCells, first = task % groups * taskFunctions;
-    build(cell, std::min(taskCells, cells - cell), first, std::min(first + taskFunctions, functions));
+    build(Block{cell, std::min(cell + taskCells, cells), first, std::min(first + taskFunctions, functions)});
   });
 }
 

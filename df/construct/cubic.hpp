@@ -64,8 +64,9 @@ DfStatus checkCubic(const DFTask1D<T>& task, const CubicRules& rules, Ends& ends
   if (!readEnds(task.bcType, ends) || (ends.left == End::Open && !rules.openEnds)) return DfStatusBadBoundaryCondType;
   const bool periodic = ends.left == End::Periodic;
   const bool derivatives = ends.left == End::FirstDerivative || ends.left == End::SecondDerivative;
-  const bool expected = task.splineType == 0 || task.splineType == 3;
-  const bool needsValues = derivatives || (periodic && (rules.periodicValue || expected));
+  // Tasks of two spline types name a value for periodic ends even where no one reads it.
+  const bool named = task.splineType == 0 || task.splineType == 3;
+  const bool needsValues = derivatives || (periodic && (rules.periodicValue || named));
   if (needsValues && task.bc == nullptr) return DfStatusNullBoundaryCond;
   if (rules.derivatives && task.ic == nullptr) return DfStatusBadInternalCond;
   if (const DfStatus status = task.checkArrays(); status != DfStatusOk) return status;

@@ -10,8 +10,8 @@ struct Hermite {
 
   const T* derivatives;  // from the second node on
 
-  simd::Vec<T> slopes(const df::CellRun<T>& run, std::int64_t i, int k) const {
-    return df::loadCells(derivatives + run.cell() + i - 1, k);
+  simd::Vec<T> slopes(df::CellRun<T> run, std::int64_t i, int k) const {
+    return df::loadCells(derivatives + run.cell + i - 1, k);
   }
   T joint(const df::EndCells<T>&, const df::EndCells<T>&, const T* conditions) const { return conditions[0]; }
 };

@@ -10,7 +10,7 @@ struct Hyman {
   static constexpr std::int64_t edge = 1;
 
   template <class T>
-  simd::Vec<T> slopes(const df::CellRun<T>& run, std::int64_t i, int k) const {
+  simd::Vec<T> slopes(df::CellRun<T> run, std::int64_t i, int k) const {
     using Vec = simd::Vec<T>;
     const Vec left = run.slope(i - 1), right = run.slope(i), zero = T{0};
     const Vec slope = select(lessEqual<simd::Compare::Quiet>(left * right, zero), zero, df::parabolaSlopes(run, i, k));

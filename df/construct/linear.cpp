@@ -26,8 +26,7 @@ struct LinearSpline {
 
   void buildAll(const ThreadingServices* threading) const {
     if (y.functions * (cells + 1) <= shortValues) return buildShort();
-    df::inTasks(cells, y.functions, threading,
-                [this](int64_t cell, int64_t count, int64_t first, int64_t last) { build(cell, count, first, last); });
+    df::inTasks(cells, y.functions, threading, [this](const df::Block& block) { build(block); });
   }
 
   void buildShort() const {
@@ -39,7 +38,9 @@ struct LinearSpline {
       }
   }
 
-  void build(int64_t cell, int64_t count, int64_t first, int64_t last) const {
+  void build(const df::Block& block) const {
+    const auto [cell, endCell, first, last] = block;
+    const int64_t count = endCell - cell;
     T inverseWidths[df::taskCells];  // the first function's turn finds them
     df::forFunctions<df::taskCells>(y, first, last, cell, count + 1, [&](int64_t j, const T* values) {
       const auto inverseWidth = [&](int64_t i, int k) {

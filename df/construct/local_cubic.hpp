@@ -23,12 +23,11 @@ class LocalCubicSpline {
         ends_(ends) {}
 
   void build(const ThreadingServices* threading) const {
-    const auto build = [this](std::int64_t cell, std::int64_t count, std::int64_t first, std::int64_t last) {
-      for (const std::int64_t end = cell + count; cell < end; cell += Run::longest)
-        buildRun(cell, std::min(Run::longest, end - cell), first, last);
+    const auto build = [this](const Block& block) {
+      inRuns(block, grid_, y_, divide_, [this](Run run, std::int64_t j) { buildRun(run, j); });
     };
     if (small_)
-      build(0, cells_, 0, y_.functions);
+      build({0, cells_, 0, y_.functions});
     else
       inTasks(cells_, y_.functions, threading, build);
   }
@@ -36,22 +35,21 @@ class LocalCubicSpline {
  private:
   using Run = CellRun<T>;
 
-  void buildRun(std::int64_t cell, std::int64_t count, std::int64_t first, std::int64_t last) const {
-    Run run(grid_, cell, count, divide_);
+  void buildRun(Run run, std::int64_t j) const {
+    const std::int64_t count = run.count, end = cells_ - run.cell;
     // The nodes from `from` to `to` and the cells between them are inside.
-    const std::int64_t from = std::clamp<std::int64_t>(Kind::edge - cell, 0, count), end = cells_ - cell;
+    const std::int64_t from = std::clamp<std::int64_t>(Kind::edge - run.cell, 0, count);
     const std::int64_t to = std::min(end - Kind::edge, count);
-    run.forFunctions(y_, first, last, [&](std::int64_t j) {
-      alignas(64) T d[Run::longest + 2 * simd::Vec<T>::count];
-      inVectors<T>(to - from + 1,
-                   [&](std::int64_t i, int k) { simd::store(d + from + i, kind_.slopes(run, from + i, k)); });
-      if (from > 0) setEnd(j, false, d);
-      if (to < count) setEnd(j, true, d + end);
-      if (!divide_) return run.writeCubics(pieces_[j], d, 0, count, false);
-      run.writeCubics(pieces_[j], d, 0, from, true);
-      run.writeCubics(pieces_[j], d, from, to, y_.columns);
-      run.writeCubics(pieces_[j], d, std::max(from, to), count, true);
-    });
+    alignas(64) T d[Run::longest + 2 * simd::Vec<T>::count];
+    inVectors<T>(to - from + 1,
+                 [&](std::int64_t i, int k) { simd::store(d + from + i, kind_.slopes(run, from + i, k)); });
+    if (from > 0) setEnd(j, false, d);
+    if (to < count) setEnd(j, true, d + end);
+
+    if (!divide_) return run.writeCubics(pieces_[j], d, 0, count, false);
+    run.writeCubics(pieces_[j], d, 0, from, true);
+    run.writeCubics(pieces_[j], d, from, to, y_.columns);
+    run.writeCubics(pieces_[j], d, std::max(from, to), count, true);
   }
 
   /// Sets the slope at an end of the partition, and the one before that the kind leaves out.

@@ -32,31 +32,26 @@ class NaturalCubicSpline {
       if (const DfStatus status = solveCorrection(equations, correction.get()); status != DfStatusOk) return status;
     }
     return equations.solveAll(
-        y_.functions, threading,
-        [&](int64_t first, int64_t last, T* right, int64_t distance) { stateFunctions(first, last, right, distance); },
-        [&](int64_t first, int64_t last, T* slopes, int64_t distance) {
-          for (int64_t j = first; j < last && periodic_; ++j)
-            correct(slopes + (j - first) * distance, correction.get());
-          inRuns(first, last, [&](const Run& run, int64_t j, int64_t count) {
-            run.writeCubics(pieces_[j], slopes + (j - first) * distance + run.cell(), 0, count, false);
-          });
+        y_.functions, threading, [this](const df::Block& block, const Arrays& right) { state(block, right); },
+        [&](const df::Block& block, const Arrays& slopes) {
+          for (int64_t j = block.function; j < block.endFunction && periodic_; ++j)
+            correct(slopes[j], correction.get());
+          inRuns(block,
+                 [&](Run run, int64_t j) { run.writeCubics(pieces_[j], slopes[j] + run.cell, 0, run.count, false); });
         });
   }
 
  private:
   using Run = df::CellRun<T>;
   using Vec = simd::Vec<T>;
+  using Arrays = typename df::SlopeEquations<T>::Arrays;
 
   T width(int64_t cell) const { return grid_.uniform ? grid_.h : grid_.x[cell + 1] - grid_.x[cell]; }
 
-  /// Calls f(run, j, cells of the run) for all runs of cells and some functions.
   template <class F>
-  void inRuns(int64_t first, int64_t last, const F& f) const {
-    for (int64_t cell = 0; cell < cells_; cell += Run::longest) {
-      const int64_t count = std::min(Run::longest, cells_ - cell);
-      Run run(grid_, cell, count, cells_ < 3);  // in short splines like EndCells, so that lines are straight
-      run.forFunctions(y_, first, last, [&](int64_t j) { f(run, j, count); });
-    }
+  void inRuns(const df::Block& block, const F& f) const {
+    // Short splines have the slopes of EndCells to the last bit, so that lines are straight.
+    df::inRuns(block, grid_, y_, cells_ < 3, f);
   }
 
   /// Row k: h[k] d[k-1] + 2 (h[k-1] + h[k]) d[k] + h[k-1] d[k+1] = 3 (h[k] m[k-1] + h[k-1] m[k]), with the widths h and
@@ -80,23 +75,22 @@ class NaturalCubicSpline {
     }
   }
 
-  void stateFunctions(int64_t first, int64_t last, T* right, int64_t distance) const {
-    inRuns(first, last, [&](const Run& run, int64_t j, int64_t count) {
-      T* const to = right + (j - first) * distance + run.cell();
-      const int64_t from = run.cell() == 0 ? 1 : 0;
-      df::inVectors<T>(count - from, [&](int64_t done, int) {
+  void state(const df::Block& block, const Arrays& right) const {
+    inRuns(block, [&](Run run, int64_t j) {
+      const int64_t from = run.cell == 0 ? 1 : 0;
+      df::inVectors<T>(run.count - from, [&](int64_t done, int) {
         const int64_t i = from + done;
         const Vec sum = fma(run.slope(i - 1), run.width(i), run.slope(i) * run.width(i - 1));
-        simd::store(to + i, Vec(T{3}) * sum);
+        simd::store(right[j] + run.cell + i, Vec(T{3}) * sum);
       });
     });
-    for (int64_t j = first; j < last; ++j, right += distance) {
+    for (int64_t j = block.function; j < block.endFunction; ++j) {
       const df::EndCells<T> start(grid_, y_[j], false), end(grid_, y_[j], true);
       if (periodic_) {
-        right[0] = 3 * std::fma(end.slope[0], start.width[0], start.slope[0] * end.width[0]);
+        right[j][0] = 3 * std::fma(end.slope[0], start.width[0], start.slope[0] * end.width[0]);
       } else {
-        right[0] = start.endSlope(ends_.left, conditions_, 0);
-        right[cells_] = end.endSlope(ends_.right, conditions_, 0);
+        right[j][0] = start.endSlope(ends_.left, conditions_, 0);
+        right[j][cells_] = end.endSlope(ends_.right, conditions_, 0);
       }
     }
   }
@@ -120,7 +114,7 @@ class NaturalCubicSpline {
 
   /// Two or three nodes: the ends leave one unknown at most.
   DfStatus buildShort() const {
-    inRuns(0, y_.functions, [&](const Run& run, int64_t j, int64_t count) {
+    inRuns({0, cells_, 0, y_.functions}, [&](Run run, int64_t j) {
       const df::EndCells<T> start(grid_, y_[j], false), end(grid_, y_[j], true);
       const T m = start.slope[0], mNext = end.slope[0], h = start.width[0], hNext = end.width[0];
       T d[3 + df::SlopeEquations<T>::spare] = {};
@@ -142,7 +136,7 @@ class NaturalCubicSpline {
         d[0] = start.endSlope(ends_.left, conditions_, inner);
         d[cells_] = end.endSlope(ends_.right, conditions_, d[cells_ - 1]);
       }
-      run.writeCubics(pieces_[j], d, 0, count, false);
+      run.writeCubics(pieces_[j], d, 0, cells_, false);
     });
     return DfStatusOk;
   }

@@ -32,9 +32,15 @@ class SlopeEquations {
     return Tridiagonal<T>::solve(rows_, functions, lower(), diagonal(), upper(), right, distance);
   }
 
-  /// For groups of functions from `first` to before `last`: state(first, last, right, distance) writes their right-hand
-  /// sides, `distance` apart, and build(first, last, slopes, distance) gets the solutions. Without thread services,
-  /// this thread does all.
+  /// One array for each function of a group, `distance` apart.
+  struct Arrays {
+    T* first;
+    std::int64_t firstFunction, distance;
+    T* operator[](std::int64_t j) const { return first + (j - firstFunction) * distance; }
+  };
+
+  /// For all cells and some functions at a time: state(block, right) writes the right-hand side of each, and
+  /// build(block, slopes) gets the solutions. Without thread services, this thread does all.
   template <class State, class Build>
   DfStatus solveAll(std::int64_t functions, const ThreadingServices* threading, const State& state,
                     const Build& build) const {
@@ -53,10 +59,11 @@ class SlopeEquations {
     std::atomic<DfStatus> status = DfStatusOk;
     core::runTasks(threading, groups, threads, [&](std::int64_t group, std::int64_t thread) {
       const std::int64_t first = group * size, last = std::min(first + size, functions);
-      T* const right = rightSides.get() + thread * size * distance;
-      state(first, last, right, distance);
-      if (solve(right, last - first, distance) == DfStatusOk)
-        build(first, last, right, distance);
+      const Arrays arrays = {rightSides.get() + thread * size * distance, first, distance};
+      const Block block = {0, count_ - 1, first, last};
+      state(block, arrays);
+      if (solve(arrays.first, last - first, distance) == DfStatusOk)
+        build(block, arrays);
       else
         status = DfStatusSolverFailed;
     });

@@ -13,16 +13,12 @@ class StandardQuadraticSpline {
       : grid_(task.grid()), y_(task.values()), pieces_(task.coeffPtrs), firstMiddle_(task.bc[0]) {}
 
   void build() const {
-    const std::int64_t cells = grid_.nx - 1;
     for (std::int64_t first = 0; first < y_.functions; first += taskFunctions) {
-      T middles[taskFunctions];  // where the last run has got to
+      T middles[taskFunctions];  // of the last cells so far
       std::fill_n(middles, taskFunctions, firstMiddle_);
-      for (std::int64_t cell = 0; cell < cells; cell += Run::longest) {
-        const std::int64_t count = std::min(Run::longest, cells - cell);
-        Run run(grid_, cell, count, true);
-        run.forFunctions(y_, first, std::min(first + taskFunctions, y_.functions),
-                         [&](std::int64_t j) { buildRun(run, count, middles[j - first], pieces_[j] + 3 * cell); });
-      }
+      const Block block = {0, grid_.nx - 1, first, std::min(first + taskFunctions, y_.functions)};
+      inRuns(block, grid_, y_, true,
+             [&](Run run, std::int64_t j) { buildRun(run, middles[j - first], pieces_[j] + 3 * run.cell); });
     }
   }
 
@@ -30,13 +26,13 @@ class StandardQuadraticSpline {
   using Run = CellRun<T>;
   using Vec = simd::Vec<T>;
 
-  void buildRun(const Run& run, std::int64_t count, T& middle, T* pieces) const {
+  void buildRun(Run run, T& middle, T* pieces) const {
     // The middle of a cell is mean - ratio * the one before.
     alignas(64) T mean[Run::longest + Vec::count], ratio[Run::longest + Vec::count];
-    const std::int64_t from = run.cell() == 0 ? 1 : 0;
+    const std::int64_t from = run.cell == 0 ? 1 : 0, count = run.count;
     inVectors<T>(count - from, [&](std::int64_t done, int k) {
       const std::int64_t i = from + done;
-      const Vec growth = run.even() ? Vec(T{1}) : run.width(i) / run.width(i - 1),
+      const Vec growth = run.even ? Vec(T{1}) : run.width(i) / run.width(i - 1),
                 threefold = run.value(i, k) * Vec(T{3});
       simd::store(ratio + i, growth);
       simd::store(mean + i,
@@ -49,10 +45,10 @@ class StandardQuadraticSpline {
     const Vec inverse = 1 / halfStep, inverseSquare = 1 / (halfStep * halfStep);
     inVectors<T>(count, [&](std::int64_t i, int k) {
       const Vec left = run.value(i, k), m = simd::load(mean + i);
-      const Vec half = run.even() ? Vec(halfStep) : run.width(i) * Vec(T{0.5}), square = half * half;
+      const Vec half = run.even ? Vec(halfStep) : run.width(i) * Vec(T{0.5}), square = half * half;
       const Vec bend = (left - (m + m) + run.value(i + 1, k)) * Vec(T{0.5});
-      const Vec c2 = run.even() ? bend * inverseSquare : bend / square, rise = m + fnms(c2, square, left);
-      storePieces(pieces + 3 * i, k, left, run.even() ? rise * inverse : (rise + rise) / run.width(i), c2);
+      const Vec c2 = run.even ? bend * inverseSquare : bend / square, rise = m + fnms(c2, square, left);
+      storePieces(pieces + 3 * i, k, left, run.even ? rise * inverse : (rise + rise) / run.width(i), c2);
     });
   }
 

@@ -31,24 +31,15 @@ class SubbotinSpline {
     after_ = before_ + nodes_.nx + Vec::count;
     stateMatrix(equations);
     if (const DfStatus status = equations.factor(nodes_.nx); status != DfStatusOk) return status;
-    const auto state = [this](std::int64_t first, std::int64_t last, T* right, std::int64_t distance) {
-      inRuns(first, last, [&](const Run& run, std::int64_t j, std::int64_t count) {
-        stateRun(run, count, right + (j - first) * distance);
-      });
-      for (std::int64_t j = first; j < last; ++j) stateEnds(j, right + (j - first) * distance);
-    };
-    const auto build = [this](std::int64_t first, std::int64_t last, const T* slopes, std::int64_t distance) {
-      inRuns(first, last, [&](const Run& run, std::int64_t j, std::int64_t count) {
-        buildRun(run, count, slopes + (j - first) * distance, pieces_[j]);
-      });
-      for (std::int64_t j = first; j < last; ++j) buildLast(j, slopes + (j - first) * distance);
-    };
-    return equations.solveAll(y_.functions, nullptr, state, build);
+    return equations.solveAll(
+        y_.functions, nullptr, [this](const Block& block, const Arrays& right) { state(block, right); },
+        [this](const Block& block, const Arrays& slopes) { build(block, slopes); });
   }
 
  private:
   using Run = CellRun<T>;
   using Vec = simd::Vec<T>;
+  using Arrays = typename SlopeEquations<T>::Arrays;
 
   T width(std::int64_t cell) const { return nodes_.uniform ? nodes_.h : nodes_.x[cell + 1] - nodes_.x[cell]; }
   T fromKnot(std::int64_t cell) const { return nodes_[cell + 1] - knots_[cell + 1]; }
@@ -95,32 +86,25 @@ class SubbotinSpline {
     lower[last - 1] = rightGiven ? 0 : 1 - end;
   }
 
-  template <class F>
-  void inRuns(std::int64_t first, std::int64_t last, const F& f) const {
-    for (std::int64_t cell = 0; cell < nodes_.nx - 1; cell += Run::longest) {
-      const std::int64_t count = std::min(Run::longest, nodes_.nx - 1 - cell);
-      Run run(nodes_, cell, count, false);
-      run.forFunctions(y_, first, last, [&](std::int64_t j) { f(run, j, count); });
-    }
-  }
-
-  void stateRun(const Run& run, std::int64_t count, T* right) const {
-    const std::int64_t from = run.cell() == 0 ? 1 : 0;
-    inVectors<T>(count - from, [&](std::int64_t done, int k) {
-      const std::int64_t i = from + done, node = run.cell() + i;
-      const Vec value = run.value(i, k), rise = run.value(i + 1, k) - value, riseBefore = value - run.value(i - 1, k);
-      simd::store(right + node,
-                  Vec(T{2}) * fma(rise, simd::load(after_ + node), riseBefore * simd::load(before_ + node)));
+  void state(const Block& block, const Arrays& right) const {
+    inRuns(block, nodes_, y_, false, [&](Run run, std::int64_t j) {
+      const std::int64_t from = run.cell == 0 ? 1 : 0;
+      inVectors<T>(run.count - from, [&](std::int64_t done, int k) {
+        const std::int64_t i = from + done, node = run.cell + i;
+        const Vec value = run.value(i, k), before = value - run.value(i - 1, k), after = run.value(i + 1, k) - value;
+        const Vec sum = fma(after, simd::load(after_ + node), before * simd::load(before_ + node));
+        simd::store(right[j] + node, Vec(T{2}) * sum);
+      });
     });
-  }
-
-  void stateEnds(std::int64_t j, T* right) const {
     const std::int64_t last = nodes_.nx - 1;
-    const auto twiceSlope = [&](std::int64_t cell) { return 2 * (y_[j][cell + 1] - y_[j][cell]) / width(cell); };
-    right[0] = ends_.left == End::FirstDerivative ? conditions_[0] : twiceSlope(0);
-    right[last] = ends_.right == End::FirstDerivative ? conditions_[1] : twiceSlope(last - 1);
-    if (ends_.left == End::SecondDerivative) right[0] -= toKnot_[0] * conditions_[0];
-    if (ends_.right == End::SecondDerivative) right[last] += fromKnot(last - 1) * conditions_[1];
+    for (std::int64_t j = block.function; j < block.endFunction; ++j) {
+      const auto twiceSlope = [&](std::int64_t cell) { return 2 * (y_[j][cell + 1] - y_[j][cell]) / width(cell); };
+      T &first = right[j][0], &end = right[j][last];
+      first = ends_.left == End::FirstDerivative ? conditions_[0] : twiceSlope(0);
+      end = ends_.right == End::FirstDerivative ? conditions_[1] : twiceSlope(last - 1);
+      if (ends_.left == End::SecondDerivative) first -= toKnot_[0] * conditions_[0];
+      if (ends_.right == End::SecondDerivative) end += fromKnot(last - 1) * conditions_[1];
+    }
   }
 
   /// Half the second derivative of the piece around a node, from the cell beside it and the part of that to the knot.
@@ -130,23 +114,24 @@ class SubbotinSpline {
     return (rise + rise - (slope + next) * width) / (twice * part) + (next - slope) / twice;
   }
 
-  void buildRun(const Run& run, std::int64_t count, const T* slopes, T* pieces) const {
-    inVectors<T>(count, [&](std::int64_t i, int k) {
-      const std::int64_t node = run.cell() + i;
-      const Vec value = run.value(i, k), slope = simd::load(slopes + node), next = simd::load(slopes + node + 1);
-      const Vec c2 = bend(run.value(i + 1, k) - value, run.width(i), simd::load(toKnot_ + node), slope, next);
-      storePieces(pieces + 3 * node, k, value, slope, c2);
+  void build(const Block& block, const Arrays& slopes) const {
+    inRuns(block, nodes_, y_, false, [&](Run run, std::int64_t j) {
+      inVectors<T>(run.count, [&](std::int64_t i, int k) {
+        const std::int64_t node = run.cell + i;
+        const Vec value = run.value(i, k), slope = simd::load(slopes[j] + node),
+                  next = simd::load(slopes[j] + node + 1);
+        const Vec c2 = bend(run.value(i + 1, k) - value, run.width(i), simd::load(toKnot_ + node), slope, next);
+        storePieces(pieces_[j] + 3 * node, k, value, slope, c2);
+      });
     });
-  }
-
-  /// The piece of the last node has no cell on its right: it looks to the left, where everything has the other sign.
-  void buildLast(std::int64_t j, const T* slopes) const {
+    // The last node has no cell on its right. To the left everything has the other sign.
     const std::int64_t last = nodes_.nx - 1;
-    const T value = y_[j][last], rise = y_[j][last - 1] - value;
-    T* const c = pieces_[j] + 3 * last;
-    c[0] = value;
-    c[1] = slopes[last];
-    c[2] = bend(rise, width(last - 1), fromKnot(last - 1), -slopes[last], -slopes[last - 1]);
+    for (std::int64_t j = block.function; j < block.endFunction; ++j) {
+      T* const c = pieces_[j] + 3 * last;
+      c[0] = y_[j][last];
+      c[1] = slopes[j][last];
+      c[2] = bend(y_[j][last - 1] - c[0], width(last - 1), fromKnot(last - 1), -c[1], -slopes[j][last - 1]);
+    }
   }
 
   SubbotinKnots<T> knots_;
