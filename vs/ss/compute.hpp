@@ -41,6 +41,8 @@ enum SSEstimate : std::uint64_t {
 enum SSMethod : std::uint64_t {
   SSMethodFast = 0x1,
   SSMethodOnePass = 0x2,
+  SSMethodReadStream = 0x40,
+  SSMethodAddToStream = 0x80,
   SSMethodTwoPass = 0x100,
   SSMethodFromSumsMask = 0x600,
   SSMethodSort = 0x100000,
@@ -99,3 +101,14 @@ OZT_EXPORT int _gakdSSMAD(SSTask* task, std::uint64_t estimates, std::uint32_t m
                           const ThreadingServices* services);
 OZT_EXPORT int _gaksSSMAD(SSTask* task, std::uint64_t estimates, std::uint32_t method,
                           const ThreadingServices* services);
+
+/// Quantiles of a stream of observations that come in several calls, and aren't kept. Each call adds the task's
+/// observations, if there are any; with SSMethodReadStream it finds the quantiles of all so far as well. Their ranks
+/// are off by the accuracy times the number of observations, or a few ranks in short streams. The selected variables
+/// are those of the first call, and have their quantiles in rows.
+OZT_EXPORT int _gakdSSStreamQuantiles(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                                      const ThreadingServices* services);
+OZT_EXPORT int _gaksSSStreamQuantiles(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                                      const ThreadingServices* services);
+/// Forgets the stream; the task's deletion does so too.
+OZT_EXPORT void __gakSQuantilesFreeBuffers(SSTask* task);

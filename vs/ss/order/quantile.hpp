@@ -12,6 +12,12 @@ void sort(T* x, std::int64_t n);
 template <class T>
 void sortIndices(const T* x, std::int64_t n, std::uint64_t* indices);
 
+/// Not so for a NaN.
+template <class T>
+bool isOrder(T order) {
+  return order >= 0 && order <= 1;
+}
+
 /// The quantile of an order from 0 to 1: between the two numbers beside the place (n - 1) * order, as far as that place
 /// lies. `work` has room for n numbers; x stays as it is.
 template <class T>

@@ -42,8 +42,7 @@ int computeQuantiles(const SSTask& task, std::uint64_t estimates, std::uint32_t 
     if (orders == nullptr) return SSStatusNoQuantileOrders;
     if (!task.quantileOrderCount) return SSStatusBadQuantileOrderCount;
     count = task.integer(task.quantileOrderCount);
-    if (count < 0 || !std::all_of(orders, orders + count, [](T order) { return order >= 0 && order <= 1; }))
-      return SSStatusBadQuantileOrderCount;
+    if (count < 0 || !std::all_of(orders, orders + count, isOrder<T>)) return SSStatusBadQuantileOrderCount;
   }
   if ((estimates & SSEstimateOrderStatistics) != 0) {
     statistics = task.orderStatistics;
