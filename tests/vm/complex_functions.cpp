@@ -12,6 +12,13 @@ TEST(ComplexFunctions, Accuracy) {
       {"cCIS", cosineAndSine, angles, {2.5, .55, 2.5}},
       {"zCIS", cosineAndSine, angles, {2, .55, 0x1p26}},
   });
+  const accuracy::Intervals plane = {{-100, 100}, {0, 0}, {-0x1p127, -0x1p-126}, {0x1p-126, 0x1p127}};
+  const accuracy::Intervals all = {{-0x1p1023, -0x1p-1074}, {0x1p-1074, 0x1p1023}};
+  expectAccuracy({
+      {"cSqrt", acb_sqrt, plane, plane, {.6, .501, .6}},
+      {"zSqrt", acb_sqrt, plane, plane, {3, .501, 3}},
+      {"zSqrt", acb_sqrt, all, all, {3, .76, 3}},
+  });
 }
 
 TEST(ComplexFunctions, WorkedValues) {
@@ -25,6 +32,17 @@ TEST(ComplexFunctions, WorkedValues) {
        M_PI,
        {-1.0, 1.2246467991473532e-16, -1.0, 1.2246467991473532e-16, -0.9999999999999982, 1.224646799147353e-16}},
       {"zCIS", 1e22, {0.523214785395139, -0.8522008497671888}},
+      {"czSqrt", {3.0, 4.0}, {2.0, 1.0}},
+      {"czSqrt", {-3.0, -4.0}, {1.0, -2.0}},
+      {"czSqrt", {-4.0, -0.0}, {0.0, -2.0}},
+      {"czSqrt", {0.0, 8.0}, {2.0, 2.0}},
+      {"czSqrt", {-0.0, -0.0}, {0.0, -0.0}},
+      {"czSqrt", {-inf, 5.0}, {0.0, inf}},
+      {"czSqrt", {inf, -5.0}, {inf, -0.0}},
+      {"czSqrt", {NAN, -inf}, {inf, -inf}},
+      {"czSqrt", {-inf, NAN}, {NAN, inf}},
+      {"czSqrt", {1.0, NAN}, {NAN, NAN}},
+
       {"czCIS", inf, {-NAN, -NAN}, TupStatusOk, FE_INVALID},
       {"zCIS", payload, {payload, payload}},
   });
