@@ -26,14 +26,14 @@ void measure(const std::string& name, Fill fill) {
 }
 
 /// fill(n, r) writes n vectors.
-template <class Fill>
+template <class T, class Fill>
 void measureVectors(const std::string& name, Fill fill) {
   const auto run = [fill](benchmark::State& state) mutable {
-    std::vector<std::int32_t> r;
+    std::vector<T> r;
     for (auto _ : state) fill(state.range(0), r);
     state.SetItemsProcessed(state.iterations() * state.range(0));
   };
-  benchmark::RegisterBenchmark(name.c_str(), run)->Arg(100);
+  benchmark::RegisterBenchmark(name.c_str(), run)->Arg(1000);
 }
 
 Stream* newStream() {
@@ -140,14 +140,32 @@ int main(int argc, char** argv) {
   for (const auto& [trials, k] : {std::pair{10, 3}, {100000000, 3}, {100000000, 1000}}) {
     const std::string name = "Multinomial " + std::to_string(trials) + " in " + std::to_string(k);
     const std::vector<double> p(k, 1. / k);
-    measureVectors(name + "/own", [=, stream = newStream()](int n, std::vector<std::int32_t>& r) {
+    measureVectors<std::int32_t>(name + "/own", [=, stream = newStream()](int n, std::vector<std::int32_t>& r) {
       r.resize(n * k);
       _gakiRngMultinomial(0, stream, n, r.data(), trials, k, p.data());
     });
-    measureVectors(name + "/GSL", [=, engine = gsl_rng_alloc(gsl_rng_mt19937)](int n, std::vector<std::int32_t>& r) {
-      r.resize(n * k);
-      for (int i = 0; i < n; ++i)
-        gsl_ran_multinomial(engine, k, trials, p.data(), reinterpret_cast<unsigned*>(&r[i * k]));
+    measureVectors<std::int32_t>(
+        name + "/GSL", [=, engine = gsl_rng_alloc(gsl_rng_mt19937)](int n, std::vector<std::int32_t>& r) {
+          r.resize(n * k);
+          for (int i = 0; i < n; ++i)
+            gsl_ran_multinomial(engine, k, trials, p.data(), reinterpret_cast<unsigned*>(&r[i * k]));
+        });
+  }
+  for (const int d : {3, 50}) {
+    const std::string name = "Gaussian vectors of " + std::to_string(d);
+    gsl_vector* const mean = gsl_vector_calloc(d);
+    gsl_matrix* const triangle = gsl_matrix_alloc(d, d);
+    gsl_matrix_set_all(triangle, 1);
+    measureVectors<double>(name + "/own", [=, stream = newStream()](int n, std::vector<double>& r) {
+      r.resize(n * d);
+      _gakdRngGaussianMV(GaussianInverse, stream, n, r.data(), d, TriangleFull, mean->data, triangle->data);
+    });
+    measureVectors<double>(name + "/GSL", [=, engine = gsl_rng_alloc(gsl_rng_mt19937)](int n, std::vector<double>& r) {
+      r.resize(n * d);
+      for (int i = 0; i < n; ++i) {
+        gsl_vector_view vector = gsl_vector_view_array(&r[i * d], d);
+        gsl_ran_multivariate_gaussian(engine, mean, triangle, &vector.vector);
+      }
     });
   }
 

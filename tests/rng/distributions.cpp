@@ -27,9 +27,10 @@ using Draw = std::function<int(Stream*, int n, std::vector<double>& r)>;
 template <class T, class... Parameters>
 Draw draw(int (*f)(int, Stream*, int, T*, Parameters...), int method, std::type_identity_t<Parameters>... parameters) {
   return [=](Stream* stream, int n, std::vector<double>& r) {
-    std::vector<T> x(std::max(n, 0));
+    std::vector<T> x(std::max(n, 0) + 1, 77);
     const int status = f(method, stream, n, x.data(), parameters...);
-    r.assign(x.begin(), x.end());
+    EXPECT_EQ(x.back(), 77);
+    r.assign(x.begin(), x.end() - 1);
     return status;
   };
 }
