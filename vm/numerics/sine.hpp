@@ -1,5 +1,6 @@
 #pragma once
 
+#include "simd/pairs.hpp"
 #include "simd/polynomial.hpp"
 #include "sine.inc"
 #include "vm/numerics/angle.hpp"
@@ -27,13 +28,18 @@ template <class T>
 struct SineCosine {
   Vec<T> sine, cosine;
 };
+template <class T>
+struct SineCosineInParts {
+  Pair<Vec<T>> sine, cosine;
+  Vec<T> sign;  // of both, still to be applied
+};
 
 /// x in steps of pi/16. With s and c for the sine and the cosine of the nearest step, sin r = r + r^3 p and
 /// cos r = 1 + r^2 q:
 ///     sin x = s + c r + (r^2 (s q + c r p) + …),   cos x = c - s r + (r^2 (c q - s r p) + …).
-/// The sum of the first two terms is carried with its rounding error. The sine of -0 is 0.
+/// The sum of the first two terms is carried with its rounding error, and the last addition left open.
 template <class T>
-[[gnu::always_inline]] inline SineCosine<T> sineCosine(const Angle<T>& x) {
+[[gnu::always_inline]] inline SineCosineInParts<T> sineCosineInParts(const Angle<T>& x) {
   using V = Vec<T>;
   constexpr int bitsOfT = 8 * sizeof(T);
   const auto find = [&](const T* table) {
@@ -51,8 +57,14 @@ template <class T>
   const V sineError = fma(cLow, r, fms(c, r, sine - s)), cosineError = fma(sLow, r, fms(s, r, c - cosine));
   const V sineRest = fma(fma(p, c * r, s * q), r2, sineError + fma(cosine, x.low, sLow));
   const V cosineRest = fma(fnma(p, s * r, c * q), r2, fnma(sine, x.low, cLow) - cosineError);
-  const V sign = signOf(V(x.step << (bitsOfT - 5)));  // an odd number of half turns changes both
-  return {(sine + sineRest) ^ sign, (cosine + cosineRest) ^ sign};
+  return {{sine, sineRest}, {cosine, cosineRest}, signOf(V(x.step << (bitsOfT - 5)))};
+}
+
+/// The sine of -0 is 0.
+template <class T>
+[[gnu::always_inline]] inline SineCosine<T> sineCosine(const Angle<T>& x) {
+  const auto [sine, cosine, sign] = sineCosineInParts(x);
+  return {(sine.high + sine.low) ^ sign, (cosine.high + cosine.low) ^ sign};
 }
 
 /// sin r for |r| <= pi/2, by a polynomial of degree 15. Its last places matter too little to take them from all of r.
