@@ -19,6 +19,10 @@ struct Nothing {
     return a;
   }
   template <class V>
+  friend Nothing operator-(Nothing, V) {
+    return {};
+  }
+  template <class V>
   friend Nothing operator*(V, Nothing) {
     return {};
   }

@@ -3,17 +3,35 @@
 #include "tests/support/worked_values.hpp"
 
 namespace {
-void log10(arb_ptr y, arb_srcptr x, slong precision) { arb_log_base_ui(y, x, 10, precision); }
+template <int base>
+void logarithm(arb_ptr y, arb_srcptr x, slong precision) {
+  arb_log_base_ui(y, x, base, precision);
+}
+template <int base>
+void power(arb_ptr y, arb_srcptr x, slong precision) {
+  arb_set_ui(y, base);
+  arb_pow(y, y, x, precision);
+}
 }  // namespace
 
 TEST(Exponential, Accuracy) {
   expectAccuracy({
       {"sExp", arb_exp, {{-104, 89}}, {2.6, 0.74, 3820}},
       {"dExp", arb_exp, {{-746, 710}, {-1, 1}}, {1.2, 0.77, 1.4e6}},
+      {"sExp2", power<2>, {{-150, 127.99}, {-1, 1}}, {1, 1, 1}},
+      {"dExp2", power<2>, {{-1075, 1023.99}, {-1, 1}}, {1, 1, 1}},
+      {"sExp10", power<10>, {{-45, 38.53}, {-1, 1}}, {1, 1, 1}},
+      {"dExp10", power<10>, {{-323, 308.25}, {-1, 1}}, {1, 1, 1}},
+      {"sExpm1", arb_expm1, {{-20, 88.7}, {-1, 1}}, {4, 1, 4096}},
+      {"dExpm1", arb_expm1, {{-40, 709.7}, {-1, 1}}, {4, 1, 6.7e7}},
       {"sLn", arb_log, {{0x1p-149, 0x1p127}, {0.7, 1.5}}, {1.84, 0.68, 60}},
       {"dLn", arb_log, {{0x1p-1074, 0x1p1023}, {0.7, 1.5}}, {3.3, 0.62, 5e6}},
-      {"sLog10", log10, {{0x1p-149, 0x1p127}, {0.7, 1.5}}, {3.5, 0.54, 31}},
-      {"dLog10", log10, {{0x1p-1074, 0x1p1023}, {0.7, 1.5}}, {2, 0.61, 3e6}},
+      {"sLog10", logarithm<10>, {{0x1p-149, 0x1p127}, {0.7, 1.5}}, {3.5, 0.54, 31}},
+      {"dLog10", logarithm<10>, {{0x1p-1074, 0x1p1023}, {0.7, 1.5}}, {2, 0.61, 3e6}},
+      {"sLog2", logarithm<2>, {{0x1p-149, 0x1p127}, {0.7, 1.5}}, {4, 1, 4096}},
+      {"dLog2", logarithm<2>, {{0x1p-1074, 0x1p1023}, {0.7, 1.5}}, {4, 1, 6.7e7}},
+      {"sLog1p", arb_log1p, {{-0x1.fffffep-1, 0x1.fffffep127}, {-0.5, 2}}, {4, 0.6, 4096}},
+      {"dLog1p", arb_log1p, {{-0x1.fffffffffffffp-1, 0x1p1023}, {-0.5, 2}}, {4, 1, 6.7e7}},
   });
 }
 
@@ -83,6 +101,66 @@ TEST(Exponential, WorkedValues) {
   expectValues({{"dExp", -710.0, 0.0, TupStatusUnderflow}}, TupModeFlushOn);
 }
 
+TEST(OtherBases, WorkedValues) {
+  expectValues({
+      {"Exp2", -1.0, 0.5, TupStatusOk, 0},
+      {"sExp2", 0.5, 0x3FB504F3},
+      {"sExp2", -126.0, 0x1p-126},
+      {"sExp2", 0x42FFFFFF, 0x7F7FFFA7},
+      {"sExp2", 128.0, INFINITY, TupStatusOverflow},
+      {"sExp2", -149.0, 0x1p-149, TupStatusUnderflow},
+      {"sExp2", 0xC315FFFF, 0x1p-149, TupStatusUnderflow},
+      {"sExp2", -150.0, 0.0, TupStatusUnderflow},
+      {"sExp2", 0x7F812345, 0x7FC12345, TupStatusOk, FE_INVALID},
+      {"dExp2", 0.0625, 0x3FF0B5586CF9890F},
+      {"dExp2", 1023.0, 0x1p1023},
+      {"dExp2", 1024.0, INFINITY, TupStatusOverflow},
+      {"dExp2", -1022.0, 0x1p-1022},
+      {"dExp2", -1074.0, 0x1p-1074, TupStatusUnderflow},
+      {"dExp2", -1075.0, 0.0, TupStatusUnderflow},
+      {"sExp10", 10.0, 1e10},
+      {"sExp10", -10.0, 1e-10},
+      {"sExp10", 0x421A209A, 0x7F7FFFB3},
+      {"sExp10", 0x421A209B, INFINITY, TupStatusOverflow},
+      {"sExp10", 0xC2349E35, 0x1p-149, TupStatusUnderflow},
+      {"sExp10", 0xC2349E36, 0.0, TupStatusUnderflow},
+      {"dExp10", 22.0, 1e22},
+      {"dExp10", 308.2547155599167, 1.7976931348620926e+308},
+      {"dExp10", 308.25471555991675, INFINITY, TupStatusOverflow},
+      {"dExp10", -307.6526555685887, 2.2250738585074786e-308},
+      {"dExp10", -307.6526555685888, 2.225073858507187e-308, TupStatusUnderflow},
+      {"dExp10", -323.60724533877976, 5e-324, TupStatusUnderflow},
+      {"dExp10", -323.6072453387799, 0.0, TupStatusUnderflow},
+  });
+  for (const char* f : {"Exp2", "Exp10"})
+    expectValues({{f, 0.0, 1.0, TupStatusOk, 0}, {f, INFINITY, INFINITY}, {f, -INFINITY, 0.0}});
+  expectValues({{"sExp2", -130.0, 0.0, TupStatusUnderflow}, {"dExp10", -310.0, 0.0, TupStatusUnderflow}},
+               TupModeFlushOn);
+}
+
+TEST(Expm1, WorkedValues) {
+  expectValues({
+      {"Expm1", -0.0, -0.0, TupStatusOk, 0},
+      {"Expm1", INFINITY, INFINITY},
+      {"Expm1", -INFINITY, -1.0, TupStatusOk, 0},
+      {"Expm1", -1e30, -1.0},
+      {"sExpm1", 0x80000001, 0x80000001},
+      {"sExpm1", 0xC18AA123, -1.0},
+      {"sExpm1", 0x42B17217, 0x7F7FFF84},
+      {"sExpm1", 0x42B17218, INFINITY, TupStatusOverflow},
+      {"sExpm1", 0xFFC12345, 0xFFC12345, TupStatusOk, FE_INVALID},
+      {"dExpm1", 0x3FE62E42FEFA39EF, 1.0},
+      {"dExpm1", -0.6931471805599453, -0.5},
+      {"dExpm1", 0x1p-30, 0x1.00000002p-30},
+      {"dExpm1", -38.0, -1.0},
+      {"dExpm1", 709.782712893384, 1.7976931348622732e308},
+      {"dExpm1", 0x40862E42FEFA39F0, INFINITY, TupStatusOverflow},
+      {"dExpm1", 0xFFF8000012345678, 0xFFF8000012345678, TupStatusOk, FE_INVALID},
+  });
+  expectValues({{"Expm1", -0x1p-149, -0x1p-149}});
+  expectValues({{"sExpm1", 0x80000001, -0.0}, {"dExpm1", 0x8000000000000001, -0.0}}, TupModeFlushOn);
+}
+
 TEST(Logarithm, WorkedValues) {
   expectValues({
       {"sLn", 1.0, 0.0},
@@ -107,8 +185,15 @@ TEST(Logarithm, WorkedValues) {
       {"dLog10", 0.1, -1.0},
       {"dLog10", 0x7FEFFFFFFFFFFFFF, 308.25471555991675},
       {"dLog10", 0x0000000000000001, -323.3062153431158},
+      {"Log2", 1.0, 0.0, TupStatusOk, 0},
+      {"sLog2", 0x7F7FFFFF, 128.0},
+      {"sLog2", 0x00000001, -149.0},
+      {"dLog2", 3.0, {1.5849625007211561, 1.5849625007211561, 1.584962500724871}},
+      {"dLog2", 10.0, {3.3219280948873622, 3.3219280948873622, 3.321928094890793}},
+      {"dLog2", 0x7FEFFFFFFFFFFFFF, 1024.0},
+      {"dLog2", 0x0000000000000001, -1074.0},
   });
-  for (const char* single : {"sLn", "sLog10"}) {
+  for (const char* single : {"sLn", "sLog10", "sLog2"}) {
     expectValues({
         {single, 0.0, -INFINITY, TupStatusSingularity, 0},
         {single, -0.0, -INFINITY, TupStatusSingularity},
@@ -125,7 +210,7 @@ TEST(Logarithm, WorkedValues) {
         },
         TupModeFlushOn);
   }
-  for (const char* wide : {"dLn", "dLog10"}) {
+  for (const char* wide : {"dLn", "dLog10", "dLog2"}) {
     expectValues({
         {wide, 0.0, -INFINITY, TupStatusSingularity, 0},
         {wide, -0.0, -INFINITY, TupStatusSingularity},
@@ -142,4 +227,29 @@ TEST(Logarithm, WorkedValues) {
         },
         TupModeFlushOn);
   }
+}
+
+TEST(Log1p, WorkedValues) {
+  expectValues({
+      {"Log1p", 0x1p-100, 0x1p-100, TupStatusOk, 0},
+      {"Log1p", -0x1p-149, -0x1p-149},
+      {"Log1p", -0.0, -0.0},
+      {"Log1p", INFINITY, INFINITY},
+      {"Log1p", -1.0, -INFINITY, TupStatusSingularity, 0},
+      {"sLog1p", 3.0, 0x3FB17218},
+      {"sLog1p", -0.5, 0xBF317218},
+      {"sLog1p", 0xBF7FFFFF, 0xC1851592},
+      {"sLog1p", 0x7F7FFFFF, 0x42B17218},
+      {"sLog1p", 0xBF800001, 0x7FC00000, TupStatusDomain},
+      {"sLog1p", -INFINITY, 0x7FC00000, TupStatusDomain},
+      {"sLog1p", 0xFFC12345, 0xFFC12345, TupStatusOk, 0},
+      {"dLog1p", 1.0, 0x3FE62E42FEFA39EF},
+      {"dLog1p", -0.75, -1.3862943611198906},
+      {"dLog1p", -0x1.fffffffffffffp-1, -36.7368005696771},
+      {"dLog1p", 0x7FEFFFFFFFFFFFFF, 0x40862E42FEFA39EF},
+      {"dLog1p", -2.0, 0x7FF8000000000000, TupStatusDomain, FE_INVALID},
+      {"dLog1p", -INFINITY, 0x7FF8000000000000, TupStatusDomain},
+      {"dLog1p", 0xFFF8000012345678, 0xFFF8000012345678, TupStatusOk, FE_INVALID},
+  });
+  expectValues({{"sLog1p", 0x80000001, -0.0}, {"dLog1p", 0x8000000000000001, -0.0}}, TupModeFlushOn);
 }

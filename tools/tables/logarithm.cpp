@@ -1,6 +1,6 @@
 // Logarithms of the reciprocals that the vector code multiplies a significand with, some as a number with few bits and
 // the rest: the first can be added to a multiple of the upper part of log 2 without rounding.
-#include "tools/tables/real.hpp"
+#include "tools/tables/minimax.hpp"
 
 /// `bits` of the first number stand behind the point.
 template <class T, class Formula>
@@ -36,4 +36,9 @@ int main() {
     member<double>("log2Nearest", n, binary);
     twoParts<double>("log2High", "log2Low", n, 40, binary);
   }
+
+  // (ln(1 + r) - r + r^2 / 2) / r^3 for the significands of single precision
+  const auto rest = [](const Real& r) { return r.isZero() ? Real(1) / 3 : (log(1 + r) - r + r * r / 2) / (r * r * r); };
+  const auto c = minimax(rest, -Real(1) / 32, Real(1) / 32, 2);
+  table<float>("lnRest", 3, [&](int i) { return c[i]; });
 }

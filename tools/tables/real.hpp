@@ -27,6 +27,7 @@ class Real {
   /// Bits. A program with many costly entries may ask for fewer before anything else.
   static inline int precision = 1536;
 
+  bool isZero() const { return mpfr_zero_p(value); }
   explicit operator double() const { return mpfr_get_d(value, MPFR_RNDN); }
   explicit operator long double() const { return mpfr_get_ld(value, MPFR_RNDN); }
   explicit operator float() const { return mpfr_get_flt(value, MPFR_RNDN); }

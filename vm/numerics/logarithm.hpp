@@ -44,10 +44,13 @@ template <int Places, class Lost = Nothing, class More = Nothing>
           bits(c) >> (53 - Places)};
 }
 
-/// ln x in two parts, still to be added. Where there is no finite logarithm, their sum isn't finite, and in HA the first
-/// part isn't either.
+/// ln(x + lost) + more ln 2, and a sum on the way there. That one isn't finite where there is no finite logarithm, and
+/// is a NaN for NaNs and negative numbers alone.
+struct TracedLogarithm {
+  Vec<double> value, sum;
+};
 template <Accuracy A, class... Rest>
-[[gnu::always_inline]] inline Pair<Vec<double>> lnInParts(Vec<double> x, Rest... lostAndMore) {
+[[gnu::always_inline]] inline TracedLogarithm tracedLn(Vec<double> x, Rest... lostAndMore) {
   using V = Vec<double>;
   const auto [k, r, rest, index] = reduced<4>(x, lostAndMore...);
   const V s = r + rest;
@@ -58,8 +61,8 @@ template <Accuracy A, class... Rest>
                            -0x1.9d4d94c6a34bdp-4, 0x1.7811843796acap-4);
     const V high = fma(k, ln2High, lookup(lnHigh<double, 8>, index)),
             low = fma(k, ln2Low, lookup(lnLow<double, 8>, index));
-    const V sum = high + r, lost = r - (sum - high);
-    return {sum, fma(p, s * s, lost) + (low + rest)};
+    const V sum = high + s, lost = s - (sum - high);
+    return {sum + (fma(p, s * s, lost) + (low + (rest - (s - r)))), high + r};
   } else {
     V p;
     if constexpr (A == LA)
@@ -69,7 +72,9 @@ template <Accuracy A, class... Rest>
     else
       p = polynomial(s, -0x1.00000006661efp-1, 0x1.555502024aab1p-2, -0x1.ffff289b15435p-3, 0x1.9b53be7ead47dp-3,
                      -0x1.570fad80a4b64p-3);
-    return {fma(k, 0x1.62e42fefa39efp-1, lookup(lnNearest<double, 8>, index)), fma(p, s * s, s)};
+    // Next to 1 the table's value and r cancel, without an error.
+    const V sum = fma(k, 0x1.62e42fefa39efp-1, lookup(lnNearest<double, 8>, index)) + r;
+    return {fma(p, s * s, sum) + rest, sum};
   }
 }
 
@@ -99,42 +104,50 @@ alignas(64) inline constexpr float lnQuartic[4][16] = {
      -0x1.55f10cp-4f, -0x1.28fcfp-4f, -0x1.2bdd1ap-1f, -0x1.0817aep-1f, -0x1.d362e4p-2f, -0x1.9f67eep-2f,
      -0x1.72b756p-2f, -0x1.4c1826p-2f, -0x1.2a8df6p-2f, -0x1.0d4bcp-2f},
 };
-/// log x = k log 2 + (m - 1) p(m - 1) with m in [3/4, 3/2), sixteen intervals of m having a polynomial each.
-template <int Degree, class Lost = Nothing, class More = Nothing>
-[[gnu::always_inline]] inline Vec<float> byIntervals(Vec<float> x, const float (&coefficients)[Degree][16], float log2,
-                                                     Lost lost = {}, More more = {}) {
+/// log x = k log 2 + r p(r) with 1 + r in [3/4, 3/2), sixteen intervals of it having a polynomial each.
+struct ByIntervals {
+  Vec<float> k, r, p;
+};
+template <int degree, class Lost = Nothing, class More = Nothing>
+[[gnu::always_inline]] inline ByIntervals byIntervals(Vec<float> x, const float (&coefficients)[degree][16],
+                                                      Lost lost = {}, More more = {}) {
   using V = Vec<float>;
   const V m = significandOfPositive<_MM_MANT_NORM_p75_1p5>(x), k = exponent(x) - exponent(m);
   const V r = m - V(1) + scale(lost, -k);
-  const auto c = [&](int i) { return lookup(load(coefficients[i]), bits(m) >> 19); };
-  V p = c(Degree - 1);
+  const auto c = [&](int i) { return lookup(coefficients[i], bits(m) >> 19); };
+  V p = c(degree - 1);
 #pragma GCC unroll 4
-  for (int i = Degree - 2; i >= 0; --i) p = fma(p, r, c(i));
-  return fma(p, r, (k + more) * V(log2));
+  for (int i = degree - 2; i >= 0; --i) p = fma(p, r, c(i));
+  return {k + more, r, p};
 }
 
 /// ln(x + lost) + more ln 2
 template <Accuracy A, class... Rest>
 [[gnu::always_inline]] inline Vec<double> ln(Vec<double> x, Rest... lostAndMore) {
-  const auto [high, low] = lnInParts<A>(x, lostAndMore...);
-  return high + low;
+  return tracedLn<A>(x, lostAndMore...).value;
 }
 template <Accuracy A, class... Rest>
 [[gnu::always_inline]] inline Vec<float> ln(Vec<float> x, Rest... lostAndMore) {
   using V = Vec<float>;
-  if constexpr (A == LA) {
-    return byIntervals(x, lnQuartic, 0x1.62e43p-1f, lostAndMore...);
-  } else if constexpr (A == EP) {
-    return byIntervals(x, lnCubic, 0x1.62e43p-1f, lostAndMore...);
-  } else {
+  if constexpr (A == HA) {
     constexpr float ln2High = 0x1.62e4p-1f, ln2Low = 0x1.7f7d1cp-20f;
     const auto [k, r, rest, index] = reduced<4>(x, lostAndMore...);
     const V high = fma(k, ln2High, lookup(lnHigh<float, 16>, index)),
             low = fma(k, ln2Low, lookup(lnLow<float, 16>, index));
-    const V s = r + rest, p = polynomial(s, -0x1.ffffcap-2f, 0x1.555508p-2f, -0x1.00d6d4p-2f, 0x1.9b4774p-3f);
-    const V sum = high + r;
-    return sum + (fma(p, s * s, low + rest) + (r - (sum - high)));
+    const V s = r + rest, p = fma(polynomial(s, lnRest), s, -0.5f), sum = high + s;
+    return sum + (fma(p, s * s, low + (rest - (s - r))) + (s - (sum - high)));
+  } else {
+    const auto [k, r, p] =
+        A == LA ? byIntervals(x, lnQuartic, lostAndMore...) : byIntervals(x, lnCubic, lostAndMore...);
+    return fma(p, r, k * V(0x1.62e43p-1f));
   }
+}
+
+/// 1 + x and what that loses in rounding.
+template <class T>
+[[gnu::always_inline]] inline Pair<Vec<T>> onePlus(Vec<T> x) {
+  const Vec<T> one = T(1), sum = one + x;
+  return {sum, min(one, x) - (sum - max(one, x))};
 }
 
 /// Kinds of numbers without a finite logarithm.
