@@ -1,5 +1,6 @@
-// 2^x and 10^x. 10^x = 2^k 10^r with k a multiple of 1/16, in double precision of 1/8, and 0 <= r < log10(2) / 16 or
-// / 8. Powers with a whole exponent are exact where they can be.
+// 2^x and 10^x; 2^x is what powers end with. 10^x = 2^k 10^r with k a multiple of 1/16, for doubles of 1/8, and r not
+// negative: 2^k comes from a table and the scale instruction, 10^r - 1 from a polynomial. Powers that are numbers come
+// out exactly. Worst errors: 2^x 0.541 ulp for singles and 0.685 for doubles, 10^x 0.682 and 0.783.
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/exponential.hpp"
 #include "vm/numerics/power.hpp"

@@ -1,5 +1,6 @@
-// e^x - 1 = (2^k - 1) + 2^k (e^r - 1). x = k ln 2 + r with k the nearest multiple of 1/16, in double precision of 1/8.
-// HA keeps what both sums lose.
+// e^x - 1 = (2^k - 1) + 2^k (e^r - 1). x = k ln 2 + r with k the nearest multiple of 1/16, for doubles of 1/8. HA keeps
+// what both sums lose.
+// Worst errors: singles HA 0.585 ulp, LA 1.45, EP 2^-13.6; doubles HA 0.547, LA 2.72, EP 2^-35.5.
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/exponential.hpp"
 

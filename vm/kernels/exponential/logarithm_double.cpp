@@ -1,9 +1,12 @@
 // ln x, ln(1 + x), log10 x and log2 x, double precision. x = 2^e m with m in [1, 2). c is close to 1/m and has few
 // bits, so that r = mc - 1 is exact and small; log x = e log 2 - log c + log(1 + r). HA carries all three in two parts.
+// What 1 + x loses in rounding goes into r.
 //
 // Worst errors found (EP: of the result):
-//   ln      HA 0.617 ulp at 0x1.e1e372d6c0c7ep-1, LA 3.27 at 0x1.040686db57e89p+0, EP 2^-30.8
-//   log10   HA 0.604 ulp at 0x1.0127357077693p+0, LA 1.95 at 0x1.f0308822b3d2bp-1, EP 2^-31.6
+//   ln        HA 0.617 ulp at 0x1.e1e372d6c0c7ep-1,  LA 3.27 at 0x1.040686db57e89p+0, EP 2^-30.8
+//   ln(1+x)   HA 0.600 ulp at -0x1.e1c409ead88e8p-5, LA 3.27 at 0x1.01b674a3e231p-6,  EP 2^-30.8
+//   log10     HA 0.604 ulp at 0x1.0127357077693p+0,  LA 1.95 at 0x1.f0308822b3d2bp-1, EP 2^-31.6
+//   log2      HA 0.522 ulp at 0x1.f0362f1f442a8p-1,  LA 1.85 at 0x1.edea08640d306p-1, EP 2^-31.6
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/logarithm.hpp"
 

@@ -1,13 +1,16 @@
-// ln x and log10 x, single precision.
+// ln x, ln(1 + x), log10 x and log2 x, single precision.
 //
 // LA and EP: x = 2^k m with m in [3/4, 3/2). Each of sixteen intervals of m has a polynomial of its own in m - 1, which
 // comes from registers.
 // HA: x = 2^e m with m in [1/2, 1). c is close to 1/m and has few bits, so that r = mc - 1 is exact and small;
 // log x = e log 2 + log (2/c) + log(1 + r), the first two in two parts whose upper ones add up without rounding.
+// What 1 + x loses in rounding goes into r.
 //
 // Worst errors over all floats (EP: of the result):
-//   ln      HA 0.671 ulp at 0x1.f810ap-1,  LA 1.84 at 0x1.9013fap-1, EP 2^-18.1
-//   log10   HA 0.533 ulp at 0x1.f8201ap-1, LA 3.50 at 0x1.7ff874p-1, EP 2^-19.1
+//   ln        HA 0.541 ulp at 0x1.f09a42p-1,  LA 1.84 at 0x1.9013fap-1,   EP 2^-18.1
+//   ln(1+x)   HA 0.539 ulp at -0x1.f65d54p-6, LA 1.80 at -0x1.ddde4p-4,   EP 2^-18.1
+//   log10     HA 0.533 ulp at 0x1.f8201ap-1,  LA 3.50 at 0x1.7ff874p-1,   EP 2^-19.1
+//   log2      HA 0.534 ulp at 0x1.faaf4ep-1,  LA 2.12 at 0x1.7e2fccp-1,   EP 2^-19.0
 #include "logarithm.inc"
 #include "simd/polynomial.hpp"
 #include "vm/frame/exports.hpp"
