@@ -1,14 +1,20 @@
-// Summary statistics of 100 variables, beside reading the data, OpenBLAS, GSL and a plain loop.
+// Summary statistics of 100 variables, beside reading the data, OpenBLAS, GSL and a plain loop; order statistics of a
+// million normal numbers, beside GSL, the C++ library and Highway's sort.
 #include <benchmark/benchmark.h>
+#include <gsl/gsl_rstat.h>
 #include <gsl/gsl_statistics_double.h>
+#include <hwy/contrib/sort/vqsort.h>
 #include <omp.h>
 
+#include <algorithm>
+#include <numeric>
 #include <random>
 #include <vector>
 
 #include "platform/linear_algebra.hpp"
 #include "vs/ss/compute.hpp"
 #include "vs/ss/matrix.hpp"
+#include "vs/ss/order/arrays.hpp"
 
 namespace {
 constexpr std::int64_t p = 100, many = 1'000'000, few = 20'000;
@@ -100,6 +106,132 @@ void plainLoop(benchmark::State& state) {
   state.SetBytesProcessed(state.iterations() * p * few * sizeof(double));
 }
 
+// ---- Order statistics: of one variable, on one thread.
+
+constexpr std::int64_t million = 1'000'000, one = 1;
+
+template <class T>
+const std::vector<T>& normal() {
+  static const std::vector<T> x = [] {
+    std::vector<T> x(million);
+    std::mt19937 random;
+    for (T& value : x) value = std::normal_distribution<T>()(random);
+    return x;
+  }();
+  return x;
+}
+
+template <class T>
+SSTask variable() {
+  static const std::int64_t rows = SSStorageRows;
+  return {.intWidthFlag = 1,
+          .dimension = {&one},
+          .observationCount = {&million},
+          .observations = {const_cast<T*>(normal<T>().data())},
+          .observationStorage = {&rows}};
+}
+
+/// work(x) gets the numbers anew each time.
+template <class T>
+void onCopies(benchmark::State& state, void (*work)(std::vector<T>&)) {
+  std::vector<T> x;
+  for (auto _ : state) {
+    state.PauseTiming();
+    x = normal<T>();
+    state.ResumeTiming();
+    work(x);
+    benchmark::DoNotOptimize(x.data());
+  }
+}
+template <class T>
+void highwaySort(std::vector<T>& x) {
+  static const hwy::Sorter sorter;
+  sorter(x.data(), x.size(), hwy::SortAscending());
+}
+template <class T>
+void standardSort(std::vector<T>& x) {
+  std::ranges::sort(x);
+}
+void sortDoubles(std::vector<double>& x) {
+  static std::vector<double> work(million);
+  ozt_dft_avx2_hoxsSortRadixAscend_64f_I(x.data(), work.data(), million);
+}
+void sortFloats(std::vector<float>& x) {
+  static std::vector<float> work(million);
+  ozt_dft_avx2_hoxsSortRadixAscend_32f_I(x.data(), work.data(), million);
+}
+void standardMedian(std::vector<double>& x) { std::ranges::nth_element(x, x.begin() + million / 2); }
+void gslMedian(std::vector<double>& x) { benchmark::DoNotOptimize(gsl_stats_median(x.data(), 1, million)); }
+
+void standardIndices(benchmark::State& state) {
+  std::vector<int> indices(million);
+  for (auto _ : state) {
+    std::iota(indices.begin(), indices.end(), 0);
+    std::ranges::sort(indices, {}, [](int i) { return normal<float>()[i]; });
+  }
+}
+void indices(benchmark::State& state) {
+  std::vector<int> indices(million), work(million);
+  for (auto _ : state)
+    ozt_dft_avx2_hoxsSortRadixIndexAscend_32f(normal<float>().data(), 4, indices.data(), work.data(), million);
+}
+
+void quantiles(benchmark::State& state, std::int64_t count) {
+  std::vector<double> orders, results(count);
+  for (int k = 1; k <= count; ++k) orders.push_back(k / (count + 1.));
+  SSTask task = variable<double>();
+  task.quantileOrderCount = {&count};
+  task.quantileOrders = {orders.data()};
+  task.quantiles = {results.data()};
+  for (auto _ : state) _gakdSSQuantiles(&task, SSEstimateQuantiles, SSMethodFast, oneThread());
+}
+
+void gslDeviation(benchmark::State& state) {
+  std::vector<double> work(million);
+  for (auto _ : state) benchmark::DoNotOptimize(gsl_stats_mad0(normal<double>().data(), 1, million, work.data()));
+}
+void deviation(benchmark::State& state, std::uint64_t estimate) {
+  double median, mean;
+  SSTask task = variable<double>();
+  task.medianAbsDeviation = {&median};
+  task.meanAbsDeviation = {&mean};
+  for (auto _ : state) _gakdSSMAD(&task, estimate, SSMethodFast, oneThread());
+}
+
+void extremes(benchmark::State& state, SSStorage storage) {
+  std::vector<double> minima(p), maxima(p);
+  const std::int64_t word = storage;
+  SSTask task = variable<double>();
+  task.dimension = {&p};
+  task.observations = {const_cast<double*>(data<double>())};
+  task.observationStorage = {&word};
+  task.minimum = {minima.data()};
+  task.maximum = {maxima.data()};
+  for (auto _ : state) _gakdSSMinmax(&task, SSEstimateMinimum | SSEstimateMaximum, SSMethodFast, nullptr);
+  state.SetBytesProcessed(state.iterations() * p * million * sizeof(double));
+}
+
+void gslStream(benchmark::State& state) {
+  for (auto _ : state) {
+    gsl_rstat_quantile_workspace* const stream = gsl_rstat_quantile_alloc(0.5);
+    for (double x : normal<double>()) gsl_rstat_quantile_add(x, stream);
+    benchmark::DoNotOptimize(gsl_rstat_quantile_get(stream));
+    gsl_rstat_quantile_free(stream);
+  }
+}
+void stream(benchmark::State& state) {
+  double accuracy = 0.01, order = 0.5, quantile;
+  for (auto _ : state) {
+    SSTask task = variable<double>();
+    task.streamQuantileOrderCount = task.streamQuantileParamCount = {&one};
+    task.streamQuantileOrders = {&order};
+    task.streamQuantiles = {&quantile};
+    task.streamQuantileParams = {&accuracy};
+    _gakdSSStreamQuantiles(&task, 0, SSMethodReadStream, oneThread());
+    __gakSQuantilesFreeBuffers(&task);
+  }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -126,5 +258,24 @@ int main(int argc, char** argv) {
   add("plain loop, one thread", plainLoop);
   add("4 moments, fast, one thread", basic<double>, toFourth, SSMethodFast, few, SSStorageColumns, oneThread());
   add("4 moments, one pass, one thread", basic<double>, toFourth, SSMethodOnePass, few, SSStorageColumns, oneThread());
+
+  add("std::sort", onCopies<double>, standardSort<double>);
+  add("Highway's sort", onCopies<double>, highwaySort<double>);
+  add("sort", onCopies<double>, sortDoubles);
+  add("Highway's sort, float", onCopies<float>, highwaySort<float>);
+  add("sort, float", onCopies<float>, sortFloats);
+  add("std::sort of indices, float", standardIndices);
+  add("indices, float", indices);
+  add("std::nth_element", onCopies<double>, standardMedian);
+  add("GSL median", onCopies<double>, gslMedian);
+  add("median", quantiles, 1);
+  add("100 quantiles", quantiles, 100);
+  add("GSL median deviation", gslDeviation);
+  add("median deviation", deviation, SSEstimateMedianAbsDeviation);
+  add("mean deviation", deviation, SSEstimateMeanAbsDeviation);
+  add("extremes, one thread", extremes, SSStorageColumns);
+  add("extremes, rows, one thread", extremes, SSStorageRows);
+  add("GSL running quantile", gslStream);
+  add("running quantile", stream);
   benchmark::RunSpecifiedBenchmarks();
 }

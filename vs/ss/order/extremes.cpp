@@ -48,19 +48,36 @@ class Extremes {
  private:
   static constexpr int lanes = Vec<T>::count;
 
+  /// Of rows of some length, a few at a time, so that all of them comes from the cache but once.
   void add(const T* x, std::int64_t rows, std::int64_t length) {
-    const int rest = static_cast<int>(length % lanes);
-    for (; rows > 0; --rows, x += length) {
+    for (std::int64_t count; rows > 0; rows -= count, x += count * length) {
+      count = std::min(rows, std::max<std::int64_t>(16384 / sizeof(T) / length, 1));
       std::int64_t j = 0;
-      for (; j < length - rest; j += lanes) {
+      for (; j + 8 * lanes <= length; j += 8 * lanes) addColumns<8>(x, count, length, j);
+      for (; j < length; j += lanes) addColumns<1>(x, count, length, j);
+    }
+  }
+  /// Of some vectors of columns. Only a single one may have fewer lanes than columns.
+  template <int vectors>
+  void addColumns(const T* x, std::int64_t rows, std::int64_t length, std::int64_t j) {
+    const int active = static_cast<int>(std::min<std::int64_t>(length - j, lanes));
+    Vec<T> low[vectors], high[vectors];
+    for (int v = 0; v < vectors; ++v) {
+      low[v] = load(least() + j + v * lanes);
+      high[v] = load(greatest() + j + v * lanes);
+    }
+    for (x += j; rows > 0; --rows, x += length)
+#pragma GCC unroll 8
+      for (int v = 0; v < vectors; ++v) {
+        const Vec<T> row = vectors > 1 ? load(x + v * lanes) : load(x, active);
+        _mm_prefetch(x + v * lanes + 2048 / sizeof(T), _MM_HINT_T0);
         // In this order a NaN takes no number's place.
-        store(least() + j, min(load(x + j), load(least() + j)));
-        store(greatest() + j, max(load(x + j), load(greatest() + j)));
+        low[v] = min(row, low[v]);
+        high[v] = max(row, high[v]);
       }
-      if (rest > 0) {
-        store(least() + j, rest, min(load(x + j, rest), load(least() + j)));
-        store(greatest() + j, rest, max(load(x + j, rest), load(greatest() + j)));
-      }
+    for (int v = 0; v < vectors; ++v) {
+      store(least() + j + v * lanes, active, low[v]);
+      store(greatest() + j + v * lanes, active, high[v]);
     }
   }
   T* least() const { return numbers.get(); }

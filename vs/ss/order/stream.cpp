@@ -141,16 +141,12 @@ void keep(const Partition& partition, std::int64_t variable, std::int64_t taken,
   }
 }
 
-/// Room for n more observations, or nothing new.
+/// Makes room for n more observations. False where memory ends.
 template <class T>
 bool extend(Stream& stream, std::int64_t n, T accuracy) {
-  const int before = stream.count;
-  if (before > 0) n -= stream.partitions[before - 1].size - stream.partitions[before - 1].count;
+  if (stream.count > 0) n -= stream.partitions[stream.count - 1].size - stream.partitions[stream.count - 1].count;
   for (; n > 0; n -= stream.partitions[stream.count++].size)
-    if (!start(stream.partitions[stream.count], stream.count, accuracy, stream.variables.count)) {
-      stream.shorten(before);
-      return false;
-    }
+    if (!start(stream.partitions[stream.count], stream.count, accuracy, stream.variables.count)) return false;
   return true;
 }
 
