@@ -41,16 +41,17 @@ struct ArcSeries {
       constexpr int terms = single ? (A == EP ? 3 : 6) : A == EP ? 7 : 13;
       return fma(signedS, polynomial(z, arcSine<T, terms, U>), base(half[0] / 2, half[0]));
     }
-    const V rest = fma(signedS * z, polynomial(z, arcSineRest < T, single ? 6 : 13 >), lost ^ signOf(signedS));
+    constexpr int terms = single ? 6 : 13;
+    const V p = polynomial(z, arcSineRest<T, terms>), more = lost ^ signOf(signedS);
     if constexpr (U == Radians) {
       const V high = base(half[0] / 2, half[0]), low = base(half[1] / 2, half[1]), sum = high + signedS;
-      return sum + (signedS - (sum - high) + (rest + low));
+      return sum + (signedS - (sum - high) + (fma(signedS * z, p, more) + low));
     } else {
-      constexpr T fine = halfTurnFine<T>, factor = fine * halfTurnsPerRadian<T>[0],
-                  factorLow = fine * halfTurnsPerRadian<T>[1];
+      constexpr const T(&perRadian)[2] = halfTurnsPerRadian<T>;
+      constexpr T fine = halfTurnFine<T>, factor = fine * perRadian[0], factorLow = fine * perRadian[1];
       const V high = base(fine / 2, fine), turns = signedS * V(factor), sum = high + turns;
       const V low = fma(signedS, factorLow, fms(signedS, factor, turns));
-      return (sum + (turns - (sum - high) + fma(rest, factor, low))) * V(1 / fine);
+      return (sum + (turns - (sum - high) + fma(fma(signedS * z, p, more), factor, low))) * V(1 / fine);
     }
   }
 };
