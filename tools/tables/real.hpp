@@ -110,15 +110,15 @@ void table(const char* name, int count, Formula formula) {
 }
 
 /// The same for a family of tables, name<type, length>: its members are told apart as template arguments. A family may
-/// have further ones.
-template <class T, class Formula, class... More>
-void member(const char* name, int count, Formula formula, More... more) {
+/// have `more` of them, integers too.
+template <class T, int... more, class Formula>
+void member(const char* name, int count, Formula formula) {
   std::string arguments = std::is_same_v<T, float> ? "float" : "double";
-  for (const int argument : {count, static_cast<int>(more)...}) arguments += ", " + std::to_string(argument);
+  for (const int argument : {count, more...}) arguments += ", " + std::to_string(argument);
   std::printf("template <>\n");
   table<T>((name + ("<" + arguments) + ">").c_str(), count, formula);
 }
-template <class... More>
-void family(const char* name, More...) {
-  std::printf("template <class, int%s>\ninline constexpr void* %s = nullptr;\n", sizeof...(More) ? ", int" : "", name);
+template <int more = 0>
+void family(const char* name) {
+  std::printf("template <class, int%s>\ninline constexpr void* %s = nullptr;\n", more == 1 ? ", int" : "", name);
 }

@@ -33,16 +33,6 @@ struct TurnedPoint {
     across = fnma(c, x, y);
     along = fma(c, y, x);
   }
-
-  /// Where no step leaves the range of ordinary numbers. In HA a tiny y would lose the last bits of its quotient.
-  template <Accuracy A, Compare C>
-  typename V::Mask isOrdinary(V y) const {
-    constexpr T least = V::count == 16 ? 0x1p-90 : 0x1p-900, most = V::count == 16 ? 0x1p120 : 0x1p1000;
-    // Both raise the flag: GCC makes the first one only where the second one is true, or the other way round.
-    const auto ordinary = lessEqual<C>(along, V(most)) & lessEqual<C>(V(least), along);
-    if constexpr (A != HA) return ordinary;
-    return ordinary & (bits(y) - typename V::Bits(1) >= bits(V(least)));  // zeros too
-  }
 };
 
 namespace detail {
@@ -124,6 +114,22 @@ template <Accuracy A, Unit U, class T, class Left = Nothing>
                  mirrored<V>(lookup(angles<T, 16, U>, point.slope), T(1), left));
     }
   }
+}
+
+/// The angle of (x, y), with the sign of y, as far as no step leaves the range of ordinary numbers. Returns the points
+/// that are left for angleOfAnyPoint(), some zeros, infinities and NaNs among them.
+template <Accuracy A, Unit U, Compare C, class T>
+[[gnu::always_inline]] inline typename Vec<T>::Mask angleOfPoint(Vec<T> y, Vec<T> x, Vec<T>& result) {
+  using V = Vec<T>;
+  constexpr T least = V::count == 16 ? 0x1p-90 : 0x1p-900, most = V::count == 16 ? 0x1p120 : 0x1p1000;
+  const V a = abs(y);
+  const TurnedPoint<T> point(a, abs(x));
+  result = angle<A, U>(point, less<Compare::Quiet>(x, T(0))) | signOf(y);
+  // Both raise the flag: GCC makes the first one only where the second one is true, or the other way round.
+  const typename V::Mask ordinary = lessEqual<C>(point.along, V(most)) & lessEqual<C>(V(least), point.along);
+  if constexpr (A != HA) return ~ordinary;
+  // A tiny y would lose the last bits of its quotient; 0 has none.
+  return ~(ordinary & (bits(a) - typename V::Bits(1) >= bits(V(least))));
 }
 
 /// The angle of any point, with the sign of y. Zeros and infinities have the limits of finite numbers; two zeros count

@@ -11,7 +11,9 @@ struct ArcCosine : Unary<T, ""> {
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
   static constexpr const char* name = U == Radians ? (single ? "vsAcos" : "vdAcos") : single ? "vsAcospi" : "vdAcospi";
-  static constexpr int vectors = 4, stridedVectors = single ? 2 : U == HalfTurns ? (A == EP ? 1 : 4) : A == HA ? 2 : 4;
+  static constexpr int vectors = 4, stridedVectors = single || (A == HA && U == Radians) ? 2
+                                                     : A == EP && U == HalfTurns         ? 1
+                                                                                         : 4;
 
   template <Compare C>
   Mask core(V x, V& y) const {

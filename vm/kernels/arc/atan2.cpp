@@ -15,12 +15,9 @@ struct ArcTangent2 : Binary<T, ""> {
 
   template <Compare C>
   Mask core(V y, V x, V& r) const {
-    const V a = abs(y);
-    const TurnedPoint<T> point(a, abs(x));
-    r = angle<A, U>(point, less<Compare::Quiet>(x, T(0))) | signOf(y);
-    return ~point.template isOrdinary < A, A == HA && U == HalfTurns ? Compare::Quiet : C > (a);
+    constexpr Compare how = A == HA && U == HalfTurns ? Compare::Quiet : C;
+    return angleOfPoint<A, U, how>(y, x, r);
   }
-
   Mask settle(V y, V x, V& r, Mask special) const {
     r = select(special, angleOfAnyPoint<U>(y, x), r);
     Mask left = isAny<NotANumber>(y) | isAny<NotANumber>(x);

@@ -34,7 +34,7 @@ struct Acosh : Unary<T, ""> {
     return special & (less<Compare::Quiet>(x, T(1)) | isAny<NotANumber>(x));
   }
   int special(T x, T& y) const {
-    if (x == x) return outsideDomain(x, y);
+    if (x == x) return outsideDomain(x, y);  // x < 1 would raise a flag for NaNs
     y = x * x;
     return TupStatusOk;
   }

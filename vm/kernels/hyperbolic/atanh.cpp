@@ -27,7 +27,7 @@ struct Atanh : Unary<T, ""> {
     }
     y = ln<A>(sum, lost);
     if constexpr (A == HA) y = select(less<Compare::Quiet>(a, T(single ? 0x1p-12 : 0x1p-27)), above, y);
-    y = y * T(0.5) | signOf(x);
+    y = (y * T(0.5)) | signOf(x);
     return notLess<C>(a, T(1));
   }
 
