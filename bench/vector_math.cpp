@@ -5,6 +5,7 @@
 // Times are nanoseconds an element, data in the first-level cache. Behind each of ours stands how many times as fast it
 // is as the fastest rival that is at least as accurate; less than 1 is a fault to look into.
 #include <benchmark/benchmark.h>
+#include <gsl/gsl_cdf.h>
 #include <sleef.h>
 
 #include <cmath>
@@ -146,6 +147,10 @@ void addFunctions() {
   FUNCTION(Erf, -3, 3, "erf", erf(x))
   FUNCTION(Erfc, -3, 8, "erfc", erfc(x))
   FUNCTION(CdfNorm, -5, 5, nullptr, erfc(x * decltype(x)(-M_SQRT1_2)) / 2)
+  FUNCTION(Erfcx, -3, 8, nullptr, exp(x * x) * erfc(x))
+  FUNCTION(ErfInv, -1, 1, nullptr, decltype(x)(gsl_cdf_ugaussian_Pinv((x + 1) / 2) * M_SQRT1_2))
+  FUNCTION(ErfcInv, 0, 2, nullptr, decltype(x)(gsl_cdf_ugaussian_Pinv(x / 2) * -M_SQRT1_2))
+  FUNCTION(CdfNormInv, 0, 1, nullptr, decltype(x)(gsl_cdf_ugaussian_Pinv(x)))
   FUNCTION(LGamma, 0.1, 50, "lgamma", lgamma(x))
   FUNCTION(TGamma, 0.1, 30, "tgamma", tgamma(x))
   FUNCTION(ExpInt1, 0.1, 20, nullptr, -expint(-x))

@@ -5,6 +5,16 @@
 #include "tests/support/worked_values.hpp"
 
 namespace {
+/// exp(x^2) erfc(x), which is close to 1 / (√π x) where exp(x^2) has no exponent left
+void erfcx(arb_ptr r, arb_srcptr x, slong precision) {
+  arb_t square;
+  arb_init(square);
+  arb_mul(square, x, x, precision);
+  arb_exp(square, square, precision);
+  arb_hypgeom_erfc(r, x, precision);
+  arb_mul(r, r, square, precision);
+  arb_clear(square);
+}
 /// erfc(-x / √2) / 2
 void cdfNorm(arb_ptr r, arb_srcptr x, slong precision) {
   arb_t root;
@@ -37,6 +47,9 @@ TEST(ErrorFunctions, Accuracy) {
       {"dErf", arb_hypgeom_erf, {{0x1p-1074, 0x1p-1000}}, {0.7, 0.9, 0.7}},
       {"sErfc", arb_hypgeom_erfc, {{-5, 10.06}, {9, 10.05}}, {1.7, 0.8, 410}},
       {"dErfc", arb_hypgeom_erfc, {{-6, 27.226}, {26, 27.226}}, {1.9, 0.82, 7e6}},
+      {"sErfcx", erfcx, {{-9.3, 1e38}, {-10, 10}}, {0.51, 0.51, 0.51}},
+      {"dErfcx", erfcx, {{-26.628, 0}, {-10, 0}}, {0.8, 0.8, 0.8}},
+      {"dErfcx", erfcx, {{0, 1e150}, {0, 10}}, {0.64, 0.64, 0.64}},
       {"sCdfNorm", cdfNorm, {{-14.17, 6}, {-14.17, -12}}, {1.6, 0.8, 200}},
       {"dCdfNorm", cdfNorm, {{-38.485, 9}, {-38.485, -36}}, {1.7, 0.82, 3e6}},
       {"sErfInv", arb_hypgeom_erfinv, {{-0x1.fffffep-1, 0x1.fffffep-1}, {0x1p-149, 0x1p-20}}, {3, 0.51, 2350}},
@@ -99,6 +112,31 @@ TEST(ErrorFunctions, WorkedValues) {
       {"dErfc", 27.0, 5.23705e-319},
       {"dErfc", 27.226017111108362, 1},
       {"dErfc", 27.226017111108366, 0, TupStatusUnderflow, 0},
+      {"Erfcx", 0.0, 1.0},
+      {"Erfcx", -0.0, 1.0},
+      {"Erfcx", -0x1p-1030, 1.0},
+      {"Erfcx", INFINITY, 0.0},
+      {"Erfcx", -INFINITY, INFINITY},
+      {"sErfcx", 0xFFC12345, 0x7FC12345},
+      {"sErfcx", 0.5, 0.615690351},
+      {"sErfcx", 0x3F7FFFFF, 0x3EDAEC3D},
+      {"sErfcx", 1.0, 0x3EDAEC3C},
+      {"sErfcx", 2.0, 0.255395681},
+      {"sErfcx", -1.0, 5.00898027},
+      {"sErfcx", -2.0, 108.940903},
+      {"sErfcx", 0x1p64, 0x1F106EBB},
+      {"sErfcx", 0x7F7FFFFF, 1.65800373e-39},
+      {"sErfcx", -9.38241386, 3.40281677e+38},
+      {"sErfcx", -9.38241482, INFINITY},
+      {"dErfcx", 0xFFF4000000000123, 0x7FFC000000000123},
+      {"dErfcx", 0.5, 0x3FE3B3BC3C98B0F3},
+      {"dErfcx", 1.0, 0x3FDB5D8780F956B2},
+      {"dErfcx", -1.0, 0x401409321304C1FE},
+      {"dErfcx", 0x1p512, 0x1FE20DD750429B6D},
+      {"dErfcx", 0x5FEFFFFFFFFFFFFF, 0x1FE20DD750429B6E},
+      {"dErfcx", 0x7FEFFFFFFFFFFFFF, 0x000241BAEA08536E},
+      {"dErfcx", -26.62873571375149, 0x7FEFFFFFFFFFFEAE},
+      {"dErfcx", -26.628735713751492, INFINITY},
       {"CdfNorm", 0.0, 0.5},
       {"CdfNorm", -0.0, 0.5},
       {"CdfNorm", INFINITY, 1.0},
@@ -199,6 +237,8 @@ TEST(ErrorFunctions, FlushSubnormals) {
           {"sErfc", 0x4120DDFB, 0.0},
           {"dErfc", 27.0, 0.0},
           {"dErfc", 27.226017111108362, 0.0},
+          {"sErfcx", 0x7F7FFFFF, 0.0},
+          {"dErfcx", 0x7FEFFFFFFFFFFFFF, 0.0},
           {"sCdfNorm", -13.5, 0.0},
           {"sCdfNorm", 0xC162B914, 0.0},
           {"dCdfNorm", -38.0, 0.0},

@@ -53,6 +53,12 @@ template <int n, int Direction = nearestEven, class T, class Low = Nothing>
   return {k, r, fnma(k, log2.low, coarse - r) + low, coarse, bits(t)};
 }
 
+/// (e^r - 1) / r for 0 <= r < ln2 / 8
+inline Vec<double> exponentialSlope(Vec<double> r) {
+  return polynomial(r, 0x1.000000000001p0, 0x1.fffffffffc27cp-2, 0x1.555555581ecfp-3, 0x1.5555535a28874p-5,
+                    0x1.1111d488f67bep-7, 0x1.6bc377afab2ep-10, 0x1.b28056ea3d8b9p-13);
+}
+
 /// e^(x + low) for ordinary results.
 template <Accuracy A, class Low = Nothing>
 [[gnu::always_inline]] inline Vec<double> exponential(Vec<double> x, Low low = {}) {
@@ -62,8 +68,7 @@ template <Accuracy A, class Low = Nothing>
         polynomial(s.coarse, 0x1.fffffe7109a3p-1, 0x1.000090ee70bf8p-1, 0x1.550bf0b8c5804p-3, 0x1.646ae66c82c5dp-5);
     return scale(fma(s.power() * s.coarse, p, s.power()), s.k);
   } else {
-    const auto p = polynomial(s.r, 0x1.000000000001p0, 0x1.fffffffffc27cp-2, 0x1.555555581ecfp-3, 0x1.5555535a28874p-5,
-                              0x1.1111d488f67bep-7, 0x1.6bc377afab2ep-10, 0x1.b28056ea3d8b9p-13);
+    const auto p = exponentialSlope(s.r);
     if constexpr (A == HA) return s.value(p);
     return scale(fma(s.power() * s.r, p, s.power()), s.k);
   }
