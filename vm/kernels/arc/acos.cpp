@@ -1,5 +1,5 @@
 // acos x, in radians or in half turns. See ArcSeries for the method.
-// Worst errors over all floats and 10^8 doubles, in ulps: LA 2.5 and 2.4, HA 0.62 and 0.62, EP 530 and 2.3e6.
+// Worst errors over all floats and 10^7 doubles, in ulps: LA 2.5 and 2.3, HA 0.62 and 0.62, EP 530 and 2.3e6.
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/arc_sine.hpp"
 

@@ -1,5 +1,5 @@
 // asin x, in radians or in half turns. See ArcSeries for the method.
-// Worst errors over all floats and 10^8 doubles, in ulps: LA 2.9 and 2.8, HA 0.75 and 0.75, EP 700 and 3.1e6.
+// Worst errors over all floats and 10^7 doubles, in ulps: LA 3.0 and 2.8, HA 0.75 and 0.75, EP 700 and 3.1e6.
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/arc_sine.hpp"
 

@@ -1,5 +1,5 @@
 // atan x, in radians or in half turns: the angle of the point (1, x). See TurnedPoint for the method.
-// Worst errors over all floats and 10^8 doubles, in ulps: LA 2.1 and 1.7, HA 0.77 and 0.75, EP 96 and 1.8e6.
+// Worst errors over all floats and 10^7 doubles, in ulps: LA 2.2 and 1.9, HA 0.78 and 0.75, EP 104 and 1.8e6.
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/arc_tangent.hpp"
 

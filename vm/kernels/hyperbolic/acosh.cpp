@@ -1,6 +1,6 @@
 // acosh x = ln(x + √(x² - 1)), from x - 1, which is exact. The logarithm gets what its argument lost in rounding, so
 // that nothing is missing next to 1.
-// Worst errors over all floats and 10^8 doubles, in ulps: HA 0.67 and 0.57; EP 61 and 5e6.
+// Worst errors over all floats and 10^7 doubles, in ulps: HA 0.67 and 0.57, EP 61 and 5.0e6.
 #include "vm/frame/exports.hpp"
 #include "vm/kernels/hyperbolic/domain.hpp"
 #include "vm/numerics/logarithm.hpp"
@@ -13,7 +13,7 @@ struct Acosh : Unary<T, ""> {
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
   static constexpr const char* name = single ? "vsAcosh" : "vdAcosh";
-  static constexpr int vectors = 2, stridedVectors = single ? 2 : 4;
+  static constexpr int vectors = 4, stridedVectors = single ? 2 : 4;
   static constexpr T huge = single ? 0x1p63 : 0x1p511;  // whose square is still finite, and doesn't miss the 1
 
   template <Compare C>

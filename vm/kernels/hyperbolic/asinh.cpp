@@ -1,6 +1,6 @@
 // asinh |x| = ln(|x| + √(x² + 1)). The logarithm gets what its argument lost in rounding, so that nothing is missing
 // next to 1.
-// Worst errors over all floats and 10^8 doubles, in ulps: HA 0.69 and 0.55; EP 690 and 5.6e6.
+// Worst errors over all floats and 10^7 doubles, in ulps: HA 0.69 and 0.57, EP 690 and 5.6e6.
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/logarithm.hpp"
 
@@ -11,7 +11,7 @@ struct Asinh : Unary<T, ""> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
-  static constexpr int vectors = 2, stridedVectors = single ? 2 : 4;
+  static constexpr int vectors = 4, stridedVectors = single ? 2 : 4;
   static constexpr T huge = single ? 0x1p63 : 0x1p511;  // whose square is still finite, and doesn't miss the 1
   static constexpr T tiny = A == EP ? (single ? 0x1p-6 : 0x1p-14) : single ? 0x1p-12 : 0x1p-27;
 

@@ -1,6 +1,6 @@
 // atanh |x| = ln(1 + 2|x| / (1 - |x|)) / 2. The logarithm gets what its argument lost in rounding, so that nothing is
 // missing next to 1.
-// Worst errors over all floats and 10^8 doubles, in ulps: HA 0.67 and 0.55; EP 61 and 5e6.
+// Worst errors over all floats and 10^7 doubles, in ulps: HA 0.69 and 0.56, EP 61 and 5.0e6.
 #include <cmath>
 
 #include "vm/frame/exports.hpp"
@@ -15,7 +15,7 @@ struct Atanh : Unary<T, ""> {
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
   static constexpr const char* name = single ? "vsAtanh" : "vdAtanh";
-  static constexpr int vectors = 2, stridedVectors = single ? 2 : 4;
+  static constexpr int vectors = 4, stridedVectors = single ? 2 : 4;
 
   template <Compare C>
   Mask core(V x, V& y) const {
