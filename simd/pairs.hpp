@@ -64,4 +64,10 @@ template <class V>
   const auto total = fastTwoSum(sum.high, errors.high);
   return {total.high, total.low + (sum.low + errors.low)};
 }
+/// (a.high + a.low)·(b.high + b.low), rounded once but for last bits of the low parts.
+template <class V>
+[[gnu::always_inline]] inline V roundedProduct(const Pair<V>& a, const Pair<V>& b) {
+  const auto first = twoProduct(a.high, b.high);
+  return first.high + fma(a.low, b.high + b.low, fma(a.high, b.low, first.low));
+}
 }  // namespace simd

@@ -12,6 +12,11 @@ TEST(ComplexFunctions, Accuracy) {
       {"cCIS", cosineAndSine, angles, {2.5, .55, 2.5}},
       {"zCIS", cosineAndSine, angles, {2, .55, 0x1p26}},
   });
+  const accuracy::Intervals single = {{-104, 88}, {-1, 1}}, twice = {{-746, 709}, {-1, 1}};
+  expectAccuracy({
+      {"cExp", acb_exp, single, angles, {2, .76, 2}},
+      {"zExp", acb_exp, twice, angles, {2, .76, 2}},
+  });
   const accuracy::Intervals plane = {{-100, 100}, {0, 0}, {-0x1p127, -0x1p-126}, {0x1p-126, 0x1p127}};
   const accuracy::Intervals all = {{-0x1p1023, -0x1p-1074}, {0x1p-1074, 0x1p1023}};
   expectAccuracy({
@@ -32,6 +37,20 @@ TEST(ComplexFunctions, WorkedValues) {
        M_PI,
        {-1.0, 1.2246467991473532e-16, -1.0, 1.2246467991473532e-16, -0.9999999999999982, 1.224646799147353e-16}},
       {"zCIS", 1e22, {0.523214785395139, -0.8522008497671888}},
+      {"czExp", {0.0, -0.0}, {1.0, -0.0}},
+      {"czExp", {1000.0, 0.0}, {inf, 0.0}},
+      {"czExp", {1000.0, -2.0}, {-inf, -inf}, TupStatusOverflow},
+      {"czExp", {-1000.0, 2.0}, {-0.0, 0.0}},
+      // High accuracy doesn't report every single overflow.
+      {"cExp", {100.0, 1.0}, {inf, inf}, {TupStatusOverflow, TupStatusOk, TupStatusOverflow}},
+      {"zExp", {710.0, 1.0}, {1.2070325234545281e308, inf}, TupStatusOverflow},
+      {"czExp", {-inf, -inf}, {0.0, -0.0}},
+      {"czExp", {-inf, NAN}, {0.0, 0.0}},
+      {"czExp", {inf, inf}, {inf, NAN}},
+      {"czExp", {inf, 2.0}, {-inf, inf}},
+      {"czExp", {NAN, -0.0}, {NAN, -0.0}},
+      {"czExp", {5.0, inf}, {NAN, NAN}},
+
       {"czSqrt", {3.0, 4.0}, {2.0, 1.0}},
       {"czSqrt", {-3.0, -4.0}, {1.0, -2.0}},
       {"czSqrt", {-4.0, -0.0}, {0.0, -2.0}},

@@ -84,6 +84,31 @@ template <Accuracy A, class Low = Nothing>
   return fma(power, fma(fma(s.r, c1, c0), s.r * s.r, first), power);
 }
 
+/// (e^r - 1 - r) / r² for |r| <= ln2/16, of singles up to half of that.
+template <Accuracy A>
+[[gnu::always_inline]] inline Vec<double> exponentialRemainder(Vec<double> r) {
+  return polynomial(r, exponentialRest < double, A == HA ? 7 : A == LA ? 6 : 4 >);
+}
+template <Accuracy A>
+[[gnu::always_inline]] inline Vec<float> exponentialRemainder(Vec<float> r) {
+  if constexpr (A == EP) return 0x1.00029p-1f;
+  return polynomial(r, 0.5f, 0x1.555d88p-3f, 0x1.555d88p-5f);
+}
+
+template <class T>
+struct ExponentialInParts {
+  Pair<Vec<T>> value;  // still to be added
+  Vec<T> k;            // and to be multiplied by 2^floor(k)
+};
+
+/// e^(x + low) for those who multiply it.
+template <class T, class Low = Nothing>
+[[gnu::always_inline]] inline ExponentialInParts<T> exponentialInParts(Vec<T> x, Low low = {}) {
+  const auto s = steps < sizeof(T) == sizeof(float) ? 16 : 8 > (x, ln2<T>, low);
+  const Vec<T> power = s.power(), more = fma(s.r * s.r, exponentialRemainder<HA>(s.r), s.missing() + s.rest) + s.r;
+  return {{power, power * more}, s.k};
+}
+
 // The rest is scalar arithmetic, for the elements that vector code leaves.
 
 /// 2^n for a normal result.

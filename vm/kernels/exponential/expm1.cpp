@@ -24,11 +24,12 @@ struct Expm1 : Unary<T, ""> {
     const V power = scale(s.power(), s.k);
     if constexpr (A == EP) {
       const V r = s.coarse;
-      y = fma(power, fma(r * r, rest(r), r), power - V(T(1)));
+      y = fma(power, fma(r * r, exponentialRemainder<A>(r), r), power - V(T(1)));
     } else if constexpr (A == LA) {
-      y = fma(power, fma(s.r * s.r, rest(s.r), s.missing()) + s.r, power - V(T(1)));
+      y = fma(power, fma(s.r * s.r, exponentialRemainder<A>(s.r), s.missing()) + s.r, power - V(T(1)));
     } else {
-      const V missing = s.missing(), low = fma(s.r * s.r, rest(s.r), fma(s.r, missing, s.rest + missing));
+      const V missing = s.missing(),
+              low = fma(s.r * s.r, exponentialRemainder<A>(s.r), fma(s.r, missing, s.rest + missing));
       const auto [less1, lost] = twoSum(power, V(T(-1)));
       const V sum = fma(s.r, power, less1);
       y = sum + (fma(low, power, lost) + fms(power, s.r, sum - less1));
@@ -38,18 +39,6 @@ struct Expm1 : Unary<T, ""> {
   }
   int special(T x, T& y) const {
     return range.finish(x, y, [](T x) { return static_cast<T>(exponential(x).value()); });
-  }
-
- private:
-  /// (e^r - 1 - r) / r²
-  static V rest(V r) {
-    constexpr int coefficients = A == HA ? 7 : A == LA ? 6 : 4;
-    if constexpr (!single)
-      return polynomial(r, exponentialRest<T, coefficients>);
-    else if constexpr (A == EP)
-      return 0x1.00029p-1f;
-    else
-      return polynomial(r, 0.5f, 0x1.555d88p-3f, 0x1.555d88p-5f);
   }
 };
 }  // namespace

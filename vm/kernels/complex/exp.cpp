@@ -1,0 +1,74 @@
+// e^z = e^x (cos y + i sin y). High accuracy multiplies pairs, so that only the last addition rounds; LA multiplies
+// rounded functions. Powers of two come last: a part may be finite where e^x isn't, or subnormal.
+// Worst errors of each part in ulps: HA 0.55, 0.75 where it is subnormal, LA 1.9.
+#include "vm/kernels/complex/arithmetic.hpp"
+#include "vm/kernels/complex/scalar.hpp"
+#include "vm/numerics/exponential.hpp"
+#include "vm/numerics/sine.hpp"
+
+namespace vm {
+namespace {
+/// Overflow is reported unless a part of z is zero.
+template <class T, Accuracy A, class E = Environment, Name N = "">
+struct Exp : Unary<std::complex<T>, N> {
+  using Environment = E;
+  using V = Vec<std::complex<T>>;
+  using Mask = typename V::Mask;
+  static constexpr int vectors = 1;
+
+  template <Compare C>
+  Mask core(V z, V& r) const {
+    r = exponential(z.re(), z.im(), reduceByParts<16, true>(z.im()));
+    return needsCare(z, r) | ~lessEqual<C>(abs(z.im()), Vec<T>(largestByParts<T>));
+  }
+  Mask settle(V z, V& r, Mask special) const {
+    r = select(special, exponential(z.re(), z.im(), reduceLarge(z.im())), r);
+    return special & needsCare(z, r);
+  }
+  int special(std::complex<T> z, std::complex<T>& r) const {
+    r = static_cast<std::complex<T>>(ozt_tup_kernel_cexp_scalar(z));
+    return isFinite(z) && z.real() != 0 && z.imag() != 0 ? overflow(r) : TupStatusOk;
+  }
+
+ private:
+  /// Infinities and NaNs. High accuracy tells of single ones only where the double e^x overflows, too.
+  static Mask needsCare(V z, V r) {
+    Mask found = notFinite(r);
+    if constexpr (A == HA && sizeof(T) == sizeof(float))
+      found &= notLess<Compare::Quiet>(abs(z.re()), Vec<T>(0x1.6232bp9f)) |
+               ~lessEqual<Compare::Quiet>(abs(z.im()), Vec<T>(10000.0f));
+    return found;
+  }
+
+  static V exponential(Vec<T> x, Vec<T> y, const Angle<T>& angle) {
+    using R = Vec<T>;
+    // The products are formed higher up, so that those with tiny sines are normal numbers.
+    constexpr int places = sizeof(T) == sizeof(float) ? 60 : 500;
+    constexpr T up = sizeof(T) == sizeof(float) ? T(0x1p60) : T(0x1p500);
+    const auto e = exponentialInParts(max(R(T(-10000)), x));
+    const Pair<R> power = {e.value.high * up, e.value.low * up};
+    const R k = e.k - R(T(places));
+    const auto [sine, cosine, sign] = sineCosineInParts(angle);
+    const auto times = [&](const Pair<R>& f) __attribute__((always_inline)) {
+      if constexpr (A == HA)
+        return scale(roundedProduct(power, f) ^ sign, k);
+      else
+        return scale((power.high + power.low) * (f.high + f.low) ^ sign, k);
+    };
+    return {times(cosine), select(equal(y, T(0)), y, times(sine))};
+  }
+};
+}  // namespace
+}  // namespace vm
+
+EXPORT_UNARY(c, Exp, Z0LAynn, vm::Exp<float, vm::LA, vm::Environment, "vcExp">)
+EXPORT_UNARY(c, Exp, Z0HAynn, vm::Exp<float, vm::HA, vm::Environment, "vcExp">)
+EXPORT_UNARY(z, Exp, Z0LAynn, vm::Exp<double, vm::LA, vm::Environment, "vzExp">)
+// The unit-stride form keeps its caller's treatment of subnormals, the strided one follows the thread's mode and has a
+// name of its own.
+EXPORT_KERNEL(z, Exp, L9HAynn, (int n, const std::complex<double>* a, std::complex<double>* r), (n, a, r),
+              (vm::Kernel<vm::Exp<double, vm::HA, vm::MaskedExceptions, "vzExp">>::contiguous({}, {n, {{a}}, {{r}}})),
+              (int n, const std::complex<double>* a, int inca, std::complex<double>* r, int incr),
+              inca == 1 && incr == 1,
+              (vm::Kernel<vm::Exp<double, vm::HA, vm::Environment, "vzExpI">>::strided({},
+                                                                                       {n, {{a, inca}}, {{r, incr}}})))
