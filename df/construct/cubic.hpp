@@ -128,7 +128,8 @@ struct EndCells {
 
   /// How much of the next node's slope endSlope takes off.
   T innerWeight(End end) const {
-    return end == End::NotAKnot ? both / width[1] : end == End::FirstDerivative ? 0 : T{0.5};
+    if (end == End::NotAKnot) return uniform ? 2 : both / width[1];
+    return end == End::FirstDerivative ? 0 : T{0.5};
   }
 };
 

@@ -46,7 +46,8 @@ class NaturalCubicSpline {
   using Vec = simd::Vec<T>;
   using Arrays = typename df::SlopeEquations<T>::Arrays;
 
-  T width(int64_t cell) const { return grid_.uniform ? grid_.h : grid_.x[cell + 1] - grid_.x[cell]; }
+  /// The width of a cell in the equations; those of an even partition don't depend on its step.
+  T width(int64_t cell) const { return grid_.uniform ? 1 : grid_.x[cell + 1] - grid_.x[cell]; }
 
   template <class F>
   void inRuns(const df::Block& block, const F& f) const {
@@ -60,7 +61,7 @@ class NaturalCubicSpline {
     T *const lower = equations.lower(), *const diagonal = equations.diagonal(), *const upper = equations.upper();
     for (int64_t k = 1; k < cells_; ++k) {
       lower[k - 1] = width(k);
-      diagonal[k] = 2 * (grid_.uniform ? 2 * grid_.h : grid_.x[k + 1] - grid_.x[k - 1]);
+      diagonal[k] = 2 * (grid_.uniform ? 2 : grid_.x[k + 1] - grid_.x[k - 1]);
       upper[k] = width(k - 1);
     }
     if (periodic_) {
@@ -80,14 +81,15 @@ class NaturalCubicSpline {
       const int64_t from = run.cell == 0 ? 1 : 0;
       df::inVectors<T>(run.count - from, [&](int64_t done, int) {
         const int64_t i = from + done;
-        const Vec sum = fma(run.slope(i - 1), run.width(i), run.slope(i) * run.width(i - 1));
+        const Vec left = run.slope(i - 1), slope = run.slope(i);
+        const Vec sum = run.even ? left + slope : fma(left, run.width(i), slope * run.width(i - 1));
         simd::store(right[j] + run.cell + i, Vec(T{3}) * sum);
       });
     });
     for (int64_t j = block.function; j < block.endFunction; ++j) {
       const df::EndCells<T> start(grid_, y_[j], false), end(grid_, y_[j], true);
       if (periodic_) {
-        right[j][0] = 3 * std::fma(end.slope[0], start.width[0], start.slope[0] * end.width[0]);
+        right[j][0] = 3 * std::fma(end.slope[0], width(0), start.slope[0] * width(cells_ - 1));
       } else {
         right[j][0] = start.endSlope(ends_.left, conditions_, 0);
         right[j][cells_] = end.endSlope(ends_.right, conditions_, 0);

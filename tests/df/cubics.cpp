@@ -293,6 +293,20 @@ TYPED_TEST(Cubics, HymansRiseWithTheirData) {
   }
 }
 
+/// Where slopes hardly change on either side, neither side counts more.
+TYPED_TEST(Cubics, AkimasMeanOfNearlyStraightData) {
+  using T = TypeParam;
+  const T least = sizeof(T) == 4 ? T{1e-6} : T{1e-10};
+  for (const auto& [change, slope] : {std::pair<T, T>{least / 2, 2}, {least * 2, 3}}) {
+    Sample<T> s(5, 1, 4, 0, 4);
+    s.place([](int64_t i) { return i; });
+    const T steps[] = {0, 0, 1, 4, 7};  // slopes 0, 1, 3, 3
+    for (int64_t i = 0; i < 5; ++i) s.at(0, i) = steps[i] * change;
+    ASSERT_EQ(s.build(Api<T>::akimaCubic, 0), 0);
+    EXPECT_NEAR(s.piece(0, 2)[1] / change, slope, 1e-5);
+  }
+}
+
 TYPED_TEST(Cubics, ShortNaturalOnesFollowFromTheirEnds) {
   using T = TypeParam;
   // Any slope in the middle makes one cubic of two cells; the slope is 0.
@@ -327,4 +341,17 @@ TYPED_TEST(Cubics, NaturalOnesWriteNothingWithoutMemoryOrSolution) {
   s.x[300] = NaN<T>;
   EXPECT_EQ(s.build(Api<T>::naturalCubic, 2), DfStatusSolverFailed);
   for (const T c : s.c) ASSERT_TRUE(std::isnan(c));
+}
+
+/// An even partition without any width isn't refused; nothing but the values is finite then.
+TYPED_TEST(Cubics, PartitionsOfOnePoint) {
+  using T = TypeParam;
+  for (const Kind<T>& kind : kinds<T>)
+    for (const int64_t bcType : {1, 2}) {
+      Sample<T> s(8, 2, 4, 0, 4);
+      s.place([](int64_t) { return 3; });
+      ASSERT_EQ(s.build(kind.build, bcType), 0) << kind.name << ' ' << bcType;
+      EXPECT_EQ(s.piece(1, 5)[0], s.at(1, 5));
+      EXPECT_FALSE(std::isfinite(s.piece(1, 5)[2]));
+    }
 }

@@ -4,23 +4,28 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <string>
 #include <thread>
 #include <vector>
 
-#include "df/exports.hpp"
 #include "platform/core.hpp"
+#include "tests/df/support.hpp"
 
 namespace {
 
 /// What a missing or a strange core library would do, instead of the real one.
 bool missing = false;
 std::atomic<int> lookups = 0;
-std::int64_t order;
+std::int64_t order, answer = -3;
 
 void strangeFactorization(const std::int64_t* n, float*, float*, float*, std::int64_t* status) {
   order = *n;
+  *status = answer;
+}
+void failingSolution(const char*, const std::int64_t*, const std::int64_t*, const float*, const float*, const float*,
+                     float*, const std::int64_t*, std::int64_t* status, std::int64_t) {
   *status = -3;
 }
 
@@ -30,6 +35,7 @@ OZT_EXPORT void* ozt_serv_load_thread_fun(const char* name) {
   ++lookups;
   if (missing) return nullptr;
   if (name == std::string("ozt_lapack_ps_sdttrfb")) return reinterpret_cast<void*>(strangeFactorization);
+  if (name == std::string("ozt_lapack_sdttrsb")) return reinterpret_cast<void*>(failingSolution);
   static const auto real = reinterpret_cast<void* (*)(const char*)>(dlsym(RTLD_NEXT, "ozt_serv_load_thread_fun"));
   return real(name);
 }
@@ -49,6 +55,23 @@ TEST(Tridiagonal, NeverCallsAMissingSolverASuccess) {
   EXPECT_EQ(order, -1);
   EXPECT_EQ(status, -3);
   EXPECT_EQ(df::Tridiagonal<float>::factor(2, dl, d, du), DfStatusSolverFailed);
+}
+
+TEST(Tridiagonal, SplinesWithoutSolutionArentWritten) {
+  const float x[] = {0, 1, 2, 3};
+  float c[16];
+  std::fill_n(c, 16, -1);
+  const Task<float> task(4, x, 0, 1, x, 0, 0);
+  for (answer = -3; answer <= 0; answer += 3) {  // neither the matrix nor, then, the right-hand side goes through
+    Api<float>::editSpline(task, 4, 0, 2, nullptr, 0, nullptr, c, 0);
+    EXPECT_EQ(Api<float>::naturalCubic(task, 0, 0, &Threads::services), DfStatusSolverFailed);
+    Api<float>::editSpline(task, 3, 0, 2, nullptr, 0, nullptr, c, 0);
+    task->splineType = 1;
+    task->icType = 8;
+    EXPECT_EQ(Api<float>::quadratic(task, 0, 0, nullptr), DfStatusSolverFailed);
+    EXPECT_THAT(c, testing::Each(-1));
+  }
+  answer = -3;
 }
 
 TEST(Tridiagonal, Solves) {
