@@ -82,7 +82,7 @@ struct Rest : Binary<T, ""> {
     }
     // The nearest quotient needs to know whether the one below is even.
     const std::uint64_t divisor = Nearest ? 2 * n : n;
-    constexpr int room = 64 - (digits + 2);  // bits that a rest leaves free
+    constexpr int room = 64 - digits - Nearest;  // bits that a rest leaves free
     for (int left = e - f; left > 0; left -= room) m = (m << std::min(left, room)) % divisor;
     const auto whole = static_cast<std::int64_t>(n);
     auto rest = static_cast<std::int64_t>(m % divisor);
