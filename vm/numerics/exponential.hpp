@@ -13,6 +13,23 @@
 
 namespace vm {
 
+/// 2^k power (1 + part), 1 <= power < 2. Of k only the whole part counts.
+template <class V>
+struct PowerOfTwo {
+  using T = typename V::Element;
+  V power, part, k;
+
+  /// For ordinary results.
+  V value() const { return scale(fma(part, power, power), k); }
+
+  /// For subnormal ones, rounded but once: the upper part of `power` is exact at the scale of the result.
+  V subnormalValue() const {
+    constexpr T lastPlace = V::count == 16 ? -149 : -1074, integers = V::count == 16 ? 0x1.8p23 : 0x1.8p52;
+    const V places = scale(V(integers), min(lastPlace - integral<down>(k), T(60))), upper = power + places - places;
+    return scale(upper, k) + scale(fma(part, power, power - upper), k);
+  }
+};
+
 /// b^x = 2^k b^r with k a multiple of 1/n.
 template <class T, int n>
 struct Steps {
@@ -26,7 +43,7 @@ struct Steps {
   V power() const { return lookup(exp2High<T, n>, index); }
   V missing() const { return lookup(exp2Low<T, n>, index); }
   /// b^x, p being (b^r - 1) / r.
-  V value(V p) const { return scale(fma(fma(p, r, missing()), power(), power()), k); }
+  PowerOfTwo<V> times(V p) const { return {power(), fma(p, r, missing()), k}; }
 };
 
 /// The logarithm of 2 to some base.
@@ -69,7 +86,7 @@ template <Accuracy A, class Low = Nothing>
     return scale(fma(s.power() * s.coarse, p, s.power()), s.k);
   } else {
     const auto p = exponentialSlope(s.r);
-    if constexpr (A == HA) return s.value(p);
+    if constexpr (A == HA) return s.times(p).value();
     return scale(fma(s.power() * s.r, p, s.power()), s.k);
   }
 }
@@ -87,7 +104,8 @@ template <Accuracy A, class Low = Nothing>
 /// (e^r - 1 - r) / r² for |r| <= ln2/16, of singles up to half of that.
 template <Accuracy A>
 [[gnu::always_inline]] inline Vec<double> exponentialRemainder(Vec<double> r) {
-  return polynomial(r, exponentialRest < double, A == HA ? 7 : A == LA ? 6 : 4 >);
+  constexpr int coefficients = A == HA ? 7 : A == LA ? 6 : 4;
+  return polynomial(r, exponentialRest<double, coefficients>);
 }
 template <Accuracy A>
 [[gnu::always_inline]] inline Vec<float> exponentialRemainder(Vec<float> r) {
@@ -104,9 +122,34 @@ struct ExponentialInParts {
 /// e^(x + low) for those who multiply it.
 template <class T, class Low = Nothing>
 [[gnu::always_inline]] inline ExponentialInParts<T> exponentialInParts(Vec<T> x, Low low = {}) {
-  const auto s = steps < sizeof(T) == sizeof(float) ? 16 : 8 > (x, ln2<T>, low);
+  constexpr int fractions = sizeof(T) == sizeof(float) ? 16 : 8;
+  const auto s = steps<fractions>(x, ln2<T>, low);
   const Vec<T> power = s.power(), more = fma(s.r * s.r, exponentialRemainder<HA>(s.r), s.missing() + s.rest) + s.r;
   return {{power, power * more}, s.k};
+}
+
+/// 2^(y + low). y + low = k + r with k a multiple of 1/n and 0 <= r < 1/n; the fraction of 2^k comes from a table,
+/// 2^r - 1 from a polynomial.
+template <Accuracy A, class T, class Low = Nothing>
+[[gnu::always_inline]] inline PowerOfTwo<Vec<T>> exp2(Vec<T> y, Low low = {}) {
+  using V = Vec<T>;
+  constexpr bool single = V::count == 16;
+  constexpr int n = single && A == HA ? 32 : 16;
+  constexpr T fractions = (single ? 0x1.8p23 : 0x1.8p52) / n;  // a sum with this has as many bits behind the point as k
+  const V t = fma<down>(y + low, T(1), fractions), k = t - V(fractions), r = (y - k) + low;
+  V p;
+  if constexpr (single && A == HA)
+    p = polynomial(r, 0x1.62e432p-1f, 0x1.ebf5acp-3f, 0x1.cba51cp-5f);
+  else if constexpr (single && A == LA)
+    p = polynomial(r, 0x1.62e444p-1f, 0x1.ebe2d8p-3f, 0x1.d0a996p-5f);
+  else if constexpr (single)
+    p = polynomial(r, 0x1.62f98p-1f, 0x1.ec148p-3f);
+  else if constexpr (A == EP)
+    p = polynomial(r, 0x1.62e444056bf23p-1, 0x1.ebe2d518e7c49p-3, 0x1.d0a9942a3d753p-5);
+  else
+    p = polynomial(r, 0x1.62e42fefa398bp-1, 0x1.ebfbdff84554dp-3, 0x1.c6b08d4ad8eb9p-5, 0x1.3b2ad1b14ebaap-7,
+                   0x1.5d7472783d279p-10, 0x1.4a1d7f58c2d59p-13);
+  return {lookup(exp2High<T, n>, bits(t)), A == HA ? fma(p, r, lookup(exp2Low<T, n>, bits(t))) : p * r, k};
 }
 
 // The rest is scalar arithmetic, for the elements that vector code leaves.
@@ -114,7 +157,7 @@ template <class T, class Low = Nothing>
 /// 2^n for a normal result.
 inline double power2(int n) { return std::bit_cast<double>(static_cast<std::uint64_t>(n + 1023) << 52); }
 
-/// e^x = (high + tail) 2^exponent, good to 0.5x ulp of a double: high is 2^(j/64), 1 <= high < 2.
+/// A power as (high + tail) 2^exponent, good to 0.5x ulp of a double: high is 2^(j/64), 1 <= high < 2.
 struct Exponential {
   double high, tail;
   int exponent;
@@ -151,6 +194,14 @@ inline Exponential exponential(double x) {
   constexpr double stepHigh = 0x1.62e42fefap-7, stepLow = 0x1.cf79abc9e3b3ap-46;
   const double steps = nearestInteger(x * perStep);
   return exponential(steps, (x - steps * stepHigh) - steps * stepLow);
+}
+
+/// 2^(y + low)
+inline Exponential exponentialOf2(double y, double low) {
+  // Far outside the range any power does that is out of range.
+  if (std::fabs(y) > 1080) return {1, 0, y > 0 ? 1080 : -1080};
+  const double steps = nearestInteger((y + low) * 64);
+  return exponential(steps, ((y - steps / 64) + low) * 0x1.62e42fefa39efp-1);
 }
 
 /// Where an exponential function leaves the range of its numbers.

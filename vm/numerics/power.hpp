@@ -57,47 +57,6 @@ template <class T>
   return fma(p, r, k + lookup(log2Nearest<T, 16>, index));
 }
 
-/// 2^k power (1 + part), 1 <= power < 2. Of k only the whole part counts.
-template <class V>
-struct PowerOfTwo {
-  using T = typename V::Element;
-  V power, part, k;
-
-  /// For ordinary results.
-  V value() const { return scale(fma(part, power, power), k); }
-
-  /// For subnormal ones, rounded but once: the upper part of `power` is exact at the scale of the result.
-  V subnormalValue() const {
-    constexpr T lastPlace = V::count == 16 ? -149 : -1074, integers = V::count == 16 ? 0x1.8p23 : 0x1.8p52;
-    const V places = scale(V(integers), min(lastPlace - integral<down>(k), T(60))), upper = power + places - places;
-    return scale(upper, k) + scale(fma(part, power, power - upper), k);
-  }
-};
-
-/// 2^(y + low). y + low = k + r with k a multiple of 1/n and 0 <= r < 1/n; the fraction of 2^k comes from a table,
-/// 2^r - 1 from a polynomial.
-template <Accuracy A, class T, class Low = Nothing>
-[[gnu::always_inline]] inline PowerOfTwo<Vec<T>> exp2(Vec<T> y, Low low = {}) {
-  using V = Vec<T>;
-  constexpr bool single = V::count == 16;
-  constexpr int n = single && A == HA ? 32 : 16;
-  constexpr T fractions = (single ? 0x1.8p23 : 0x1.8p52) / n;  // a sum with this has as many bits behind the point as k
-  const V t = fma<down>(y + low, T(1), fractions), k = t - V(fractions), r = (y - k) + low;
-  V p;
-  if constexpr (single && A == HA)
-    p = polynomial(r, 0x1.62e432p-1f, 0x1.ebf5acp-3f, 0x1.cba51cp-5f);
-  else if constexpr (single && A == LA)
-    p = polynomial(r, 0x1.62e444p-1f, 0x1.ebe2d8p-3f, 0x1.d0a996p-5f);
-  else if constexpr (single)
-    p = polynomial(r, 0x1.62f98p-1f, 0x1.ec148p-3f);
-  else if constexpr (A == EP)
-    p = polynomial(r, 0x1.62e444056bf23p-1, 0x1.ebe2d518e7c49p-3, 0x1.d0a9942a3d753p-5);
-  else
-    p = polynomial(r, 0x1.62e42fefa398bp-1, 0x1.ebfbdff84554dp-3, 0x1.c6b08d4ad8eb9p-5, 0x1.3b2ad1b14ebaap-7,
-                   0x1.5d7472783d279p-10, 0x1.4a1d7f58c2d59p-13);
-  return {lookup(exp2High<T, n>, bits(t)), A == HA ? fma(p, r, lookup(exp2Low<T, n>, bits(t))) : p * r, k};
-}
-
 /// b log2 a in two parts, for EP in one. An infinite product would end in a NaN, whose comparison raises a flag;
 /// rounded toward zero, none is.
 template <Accuracy A, class T>
@@ -156,14 +115,6 @@ template <Accuracy A, class T>
   if ((settled & less<quiet>(size, normal)) != 0) raiseUnderflow();
   y = select(settled, size | sign, select(zero, sign, y));
   return special & ~(settled | zero);
-}
-
-/// 2^(y + low)
-inline Exponential exponentialOf2(double y, double low) {
-  // Far outside the range any power does that is out of range.
-  if (std::fabs(y) > 1080) return {1, 0, y > 0 ? 1080 : -1080};
-  const double steps = nearestInteger((y + low) * 64);
-  return exponential(steps, ((y - steps / 64) + low) * 0x1.62e42fefa39efp-1);
 }
 
 /// a^b for any two numbers, as ISO C has it, and its status. A pole is outside the domain; results count as too small

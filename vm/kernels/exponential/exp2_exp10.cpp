@@ -3,7 +3,6 @@
 // out exactly. Worst errors: 2^x 0.541 ulp for singles and 0.685 for doubles, 10^x 0.682 and 0.783.
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/exponential.hpp"
-#include "vm/numerics/power.hpp"
 
 namespace vm {
 namespace {
@@ -50,7 +49,7 @@ struct Exp10 : Unary<T, ""> {
   typename V::Mask core(V x, V& y) const {
     constexpr int fractions = single ? 16 : 8, coefficients = single ? 3 : 7;
     const auto s = steps<fractions, towardZero>(x, log10of2<T>);
-    y = s.value(polynomial(s.r, powerOf10<T, coefficients>));
+    y = s.times(polynomial(s.r, powerOf10<T, coefficients>)).value();
     return lessEqual<C>(V(ordinary), abs(x));
   }
   int special(T x, T& y) const {
