@@ -263,7 +263,7 @@ TYPED_TEST(BasicStatistics, ThreadsShareOutALargeMatrix) {
 
 // A single-precision sum of equal terms stops growing at 2^24 of them, and loses digits long before.
 TEST(BasicStatisticsOfLongData, SinglePrecisionKeepsCounting) {
-  const std::int64_t n = 20'000'000;
+  const std::int64_t n = 2'000'000;
   Sample<float> s(2, n);
   // An even number, and its square: skewed, and correlated.
   for (std::int64_t i = 0; i < n; ++i) {
@@ -277,11 +277,12 @@ TEST(BasicStatisticsOfLongData, SinglePrecisionKeepsCounting) {
     SSTask task = s.task();
     ASSERT_EQ(_gaksSSBasic(&task, moments | SSEstimateCovariance, method, withThreads<1>()), 0);
     const double expected[] = {1 / 3., 1 / 5., 1 / 7., 1 / 9., 4 / 45., 16 / 945., 16 / 945.};
-    for (int k = 0; k < 7; ++k) EXPECT_NEAR(s.results[k][0] / expected[k], 1, 1e-3) << k;
-    EXPECT_NEAR(s.results[7][2] * 12, 1, 1e-3);
+    for (int k = 0; k < 7; ++k) EXPECT_NEAR(s.results[k][0] / expected[k], 1, 3e-4) << k;
+    EXPECT_NEAR(s.results[7][2] * 12, 1, 3e-4);
+    s.accumulated[0] = s.accumulated[1] = 0x1p24f;
     s.n = 1000;
     ASSERT_EQ(_gaksSSBasic(&task, SSEstimateCentralMoment2, method, withThreads<1>()), 0);
-    EXPECT_EQ(s.accumulated[0], n + 1000);
+    EXPECT_EQ(s.accumulated[0], 0x1p24f + 1000);
   }
 }
 
@@ -376,7 +377,7 @@ TEST(BasicStatisticsCall, LeavesTheTaskWholeWhereMemoryEnds) {
     SSTask task = s.task();
     ASSERT_EQ(_gakdSSBasic(&task, SSEstimateCovariance, method, withThreads<1>()), 0);
     const std::vector<double> covariance = s.results[7];
-    const int live = Allocations::live;
+    const int live = Allocations::live, nulls = Allocations::nulls;
     int failing = 0;
     for (int status = SSStatusNoMemory; status != 0; ++failing) {
       Allocations::failing = failing;
@@ -389,6 +390,7 @@ TEST(BasicStatisticsCall, LeavesTheTaskWholeWhereMemoryEnds) {
       EXPECT_EQ(s.accumulated[0], 4000);
     }
     EXPECT_GT(failing, 1);
+    EXPECT_EQ(Allocations::nulls, nulls);
     ozt_serv_deallocate(task.basicWorkBuffer);
   }
 }

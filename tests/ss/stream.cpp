@@ -193,7 +193,7 @@ TYPED_TEST(StreamQuantiles, AreRefusedWithTheFirstFault) {
 
 // The task's deletion gives the stream back.
 TEST(StreamQuantilesOfATask, EndWithIt) {
-  const int live = Allocations::live;
+  const int live = Allocations::live, nulls = Allocations::nulls;
   const std::int32_t p = 2, n = 2, storage = SSStorageRows, one = 1;
   const double x[] = {1, 2, 3, 4};
   double accuracy = 0.1, order = 1, quantiles[2];
@@ -204,5 +204,6 @@ TEST(StreamQuantilesOfATask, EndWithIt) {
   EXPECT_EQ(quantiles[1], 4);
   ASSERT_EQ(__gakSSDeleteTask(&task), 0);
   EXPECT_EQ(Allocations::live, live);
+  EXPECT_EQ(Allocations::nulls, nulls);
 }
 }  // namespace

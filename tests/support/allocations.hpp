@@ -10,6 +10,7 @@
 struct Allocations {
   static inline int live = 0, made = 0;
   static inline int failing = -1;  // allocations until the one that fails
+  static inline int nulls = 0;     // blocks given back that were none: not every core library takes them
 };
 
 OZT_EXPORT void* ozt_serv_allocate(std::size_t size, std::size_t alignment) {
@@ -20,6 +21,9 @@ OZT_EXPORT void* ozt_serv_allocate(std::size_t size, std::size_t alignment) {
 }
 
 OZT_EXPORT void ozt_serv_deallocate(void* block) {
-  if (block != nullptr) --Allocations::live;
+  if (block == nullptr)
+    ++Allocations::nulls;
+  else
+    --Allocations::live;
   std::free(block);
 }
