@@ -44,6 +44,35 @@ TEST(ArcTangent, Accuracy) {
     });
 }
 
+namespace {
+/// HA results of tiny numbers, quotients and products, as far as they are ordinary numbers themselves.
+template <class T>
+void expectSameWhenFlushing(const char* name) {
+  const Operation& operation = *findOperation(name);
+  const bool quotient = operation.arguments() == 2;
+  constexpr int n = 4096, lowest = std::numeric_limits<T>::min_exponent + 4;
+  T a[n], b[n], kept[n], flushed[n];
+  for (int i = 0; i < n; ++i) {
+    const int exponent = (lowest + 4) * (i % 64) / 64 - 4;
+    a[i] = std::ldexp(T(1 + i * 0x1.23456789p-12), quotient ? exponent / 2 : exponent);
+    b[i] = std::ldexp(T(1 + i * 0x1.98765432p-13), exponent / 2 - exponent);
+  }
+  for (const auto& [mode, r] : {std::pair{TupModeFlushOff, kept}, {TupModeFlushOn, flushed}}) {
+    ozt_tup_kernel_SetMode(ERRMODE_IGNORE | mode);
+    callUnitStride(operation.entry(HA), n, {a, quotient ? b : r, r});
+  }
+  ozt_tup_kernel_SetMode(ERRMODE_IGNORE | TupModeFlushOff);
+  EXPECT_TRUE(std::equal(kept, kept + n, flushed)) << name;
+}
+}  // namespace
+
+TEST(Arc, FlushingChangesNoOrdinaryResult) {
+  for (const char* name : {"sAtan", "sAtanpi", "sAtan2", "sAtan2pi", "sAsin", "sAsinpi"})
+    expectSameWhenFlushing<float>(name);
+  for (const char* name : {"dAtan", "dAtanpi", "dAtan2", "dAtan2pi", "dAsin", "dAsinpi"})
+    expectSameWhenFlushing<double>(name);
+}
+
 TEST(ArcTangent, WorkedValues) {
   constexpr int valid = TupStatusOk;
   expectValues({

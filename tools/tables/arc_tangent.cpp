@@ -26,10 +26,8 @@ void angles() {
   // Half a turn is a multiple of this too, so that the upper parts can be taken from it without rounding.
   const Real step = exp2(Real((unit == 0 ? 2 : 0) - digits<T>));
   const auto high = [&](int i) { return rint(angle(i) / step) * step; };
-  // Half turns are in a unit so small that no sum with them is subnormal.
-  const Real scale = unit == 0 ? Real(1) : exp2(Real(digits<T> == 24 ? 64 : 128));
-  member<T, unit>("anglesHigh", 16, [&](int i) { return high(i) * scale; });
-  member<T, unit>("anglesLow", 16, [&](int i) { return (angle(i) - high(i)) * scale; });
+  member<T, unit>("anglesHigh", 16, high);
+  member<T, unit>("anglesLow", 16, [&](int i) { return angle(i) - high(i); });
 }
 
 /// (atan(t)/t - 1) / t^2 by t^2, up to |t| = 0.111

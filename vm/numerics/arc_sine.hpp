@@ -47,8 +47,9 @@ struct ArcSeries {
       const V high = base(half[0] / 2, half[0]), low = base(half[1] / 2, half[1]), sum = high + signedS;
       return sum + (signedS - (sum - high) + (fma(signedS * z, p, more) + low));
     } else {
+      // In a unit so small that no part of a sum is subnormal.
       constexpr const T(&perRadian)[2] = halfTurnsPerRadian<T>;
-      constexpr T fine = halfTurnFine<T>, factor = fine * perRadian[0], factorLow = fine * perRadian[1];
+      constexpr T fine = single ? 0x1p64 : 0x1p128, factor = fine * perRadian[0], factorLow = fine * perRadian[1];
       const V high = base(fine / 2, fine), turns = signedS * V(factor), sum = high + turns;
       const V low = fma(signedS, factorLow, fms(signedS, factor, turns));
       return (sum + (turns - (sum - high) + fma(fma(signedS * z, p, more), factor, low))) * V(1 / fine);

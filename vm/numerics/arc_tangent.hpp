@@ -103,12 +103,12 @@ template <Accuracy A, Unit U, class T, class Left = Nothing>
     const detail::Remainder<A, T> rest(mirrored(point.across, V(T(0)), left), point.along);
     const V t = rest.t;
     if constexpr (A == HA) {
-      constexpr T half = halfTurnFine<T>, factor = half * perRadian[0], factorLow = half * perRadian[1];
-      const V high = mirrored<V>(lookup(anglesHigh<T, 16, U>, point.slope), half, left);
+      const V high = mirrored<V>(lookup(anglesHigh<T, 16, U>, point.slope), T(1), left);
       const V low = mirrored<V>(lookup(anglesLow<T, 16, U>, point.slope), T(0), left);
-      const V sum = fma(t, factor, high), lost = fma(t, factor, high - sum);
-      const V small = fma(t * rest.t2, rest.template p<Radians>(), rest.missing * rest.reciprocal);
-      return (sum + (lost + fma(small, factor, fma(t, factorLow, low)))) * V(1 / half);
+      const V sum = fma(t, perRadian[0], high), lost = fma(t, perRadian[0], high - sum);
+      constexpr T lacking = perRadian[1] / perRadian[0];  // the series' constant term
+      const V series = fma(rest.t2, rest.template p<Radians>(), lacking);
+      return sum + (lost + fma(fma(t, series, rest.missing * rest.reciprocal), perRadian[0], low));
     } else {
       return fma(t, fma(rest.t2, rest.template p<U>(), perRadian[0]),
                  mirrored<V>(lookup(angles<T, 16, U>, point.slope), T(1), left));
@@ -116,20 +116,26 @@ template <Accuracy A, Unit U, class T, class Left = Nothing>
   }
 }
 
-/// The angle of (x, y), with the sign of y, as far as no step leaves the range of ordinary numbers. Returns the points
-/// that are left for angleOfAnyPoint(), some zeros, infinities and NaNs among them.
+/// Where a isn't 0 but below `least`, so that steps beside it lose their last bits among the subnormal numbers.
+template <class T>
+typename Vec<T>::Mask isTiny(Vec<T> a, T least) {
+  using Bits = typename Vec<T>::Bits;
+  return bits(a) - Bits(1) < bits(Vec<T>(least)) - Bits(1);
+}
+
+/// The angle of (x, y), with the sign of y. Returns the points that are left for angleOfAnyPoint(): those with a number
+/// that may take a step out of the ordinary range, and NaNs.
 template <Accuracy A, Unit U, Compare C, class T>
 [[gnu::always_inline]] inline typename Vec<T>::Mask angleOfPoint(Vec<T> y, Vec<T> x, Vec<T>& result) {
   using V = Vec<T>;
-  constexpr T least = V::count == 16 ? 0x1p-90 : 0x1p-900, most = V::count == 16 ? 0x1p120 : 0x1p1000;
+  // In HA quotients must not be tiny either.
+  constexpr T least = V::count == 16 ? (A == HA ? 0x1p-48 : 0x1p-90) : A == HA ? 0x1p-480 : 0x1p-900, most = 1 / least;
   const V a = abs(y);
   const TurnedPoint<T> point(a, abs(x));
   result = angle<A, U>(point, less<Compare::Quiet>(x, T(0))) | signOf(y);
   // Both raise the flag: GCC makes the first one only where the second one is true, or the other way round.
   const typename V::Mask ordinary = lessEqual<C>(point.along, V(most)) & lessEqual<C>(V(least), point.along);
-  if constexpr (A != HA) return ~ordinary;
-  // A tiny y would lose the last bits of its quotient; 0 has none.
-  return ~(ordinary & (bits(a) - typename V::Bits(1) >= bits(V(least))));
+  return A == HA ? ~ordinary | isTiny(a, least) : ~ordinary;
 }
 
 /// The angle of any point, with the sign of y. Zeros and infinities have the limits of finite numbers; two zeros count

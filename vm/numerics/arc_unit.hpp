@@ -23,8 +23,4 @@ template <>
 inline constexpr float halfTurn<Radians, float>[] = {0x1.921fb6p1, -0x1.777a5cp-24};
 template <>
 inline constexpr double halfTurn<Radians, double>[] = {0x1.921fb54442d18p1, 0x1.1a62633145c07p-53};
-
-/// Half a turn in the smaller unit of the most accurate steps in half turns. No part of their sums is subnormal.
-template <class T>
-inline constexpr T halfTurnFine = Vec<T>::count == 16 ? 0x1p64 : 0x1p128;
 }  // namespace vm

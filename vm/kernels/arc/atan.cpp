@@ -13,10 +13,7 @@ struct ArcTangent : Unary<T, ""> {
 
   template <Compare C>
   V apply(V x) const {
-    // Only signalling NaNs raise a flag here.
-    if constexpr (A == HA && U == HalfTurns) x = x.v - V(T(0)).v;
-    constexpr Compare how = A == HA && U == HalfTurns ? Compare::Quiet : C;
-    const V a = min<how>(V(T(0x1p60)), abs(x));  // already a quarter turn
+    const V a = min<C>(V(T(0x1p60)), abs(x));  // already a quarter turn
     return angle<A, U>(TurnedPoint<T>(a, V(T(1)))) | signOf(x);
   }
 };
@@ -24,6 +21,26 @@ template <class T, Accuracy A>
 using Atan = ArcTangent<Radians, T, A>;
 template <class T, Accuracy A>
 using Atanpi = ArcTangent<HalfTurns, T, A>;
+
+/// In HA tiny results need more care, and only signalling NaNs raise a flag.
+template <class T>
+struct AccurateAtanpi : Unary<T, ""> {
+  using V = Vec<T>;
+  using Mask = typename V::Mask;
+  static constexpr int vectors = 4;
+
+  template <Compare>
+  Mask core(V x, V& y) const {
+    const V a = min(V(T(0x1p60)), abs(x)), size = angle<HA, HalfTurns>(TurnedPoint<T>(a, V(T(1))));
+    y = size | signOf(x);
+    return isTiny(size, T(V::count == 16 ? 0x1p-90 : 0x1p-900)) | isAny<SignallingNaN>(x);
+  }
+  Mask settle(V x, V& y, Mask special) const {
+    y = select(special, angleOfAnyPoint<HalfTurns>(x, V(T(1))), y);
+    return special & isAny<SignallingNaN>(x);
+  }
+  void special(T x, T& y) const { y = x + x; }
+};
 }  // namespace
 }  // namespace vm
 
@@ -34,8 +51,8 @@ EXPORT_UNARY(d, Atan, Z0LAynn, vm::Atan<double, vm::LA>)
 EXPORT_UNARY(d, Atan, Z0HAynn, vm::Atan<double, vm::HA>)
 EXPORT_UNARY(d, Atan, Z0EPnnn, vm::Atan<double, vm::EP>)
 EXPORT_UNARY(s, Atanpi, Z0LAynn, vm::Atanpi<float, vm::LA>)
-EXPORT_UNARY(s, Atanpi, Z0HAynn, vm::Atanpi<float, vm::HA>)
+EXPORT_UNARY(s, Atanpi, Z0HAynn, vm::AccurateAtanpi<float>)
 EXPORT_UNARY(s, Atanpi, Z0EPnnn, vm::Atanpi<float, vm::EP>)
 EXPORT_UNARY(d, Atanpi, Z0LAynn, vm::Atanpi<double, vm::LA>)
-EXPORT_UNARY(d, Atanpi, Z0HAynn, vm::Atanpi<double, vm::HA>)
+EXPORT_UNARY(d, Atanpi, Z0HAynn, vm::AccurateAtanpi<double>)
 EXPORT_UNARY(d, Atanpi, Z0EPnnn, vm::Atanpi<double, vm::EP>)
