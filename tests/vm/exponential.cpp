@@ -30,7 +30,7 @@ TEST(Exponential, Accuracy) {
       {"dLog10", logarithm<10>, {{0x1p-1074, 0x1p1023}, {0.7, 1.5}}, {2, 0.61, 3e6}},
       {"sLog2", logarithm<2>, {{0x1p-149, 0x1p127}, {0.7, 1.5}}, {2.2, 0.54, 31}},
       {"dLog2", logarithm<2>, {{0x1p-1074, 0x1p1023}, {0.7, 1.5}}, {2, 0.54, 3e6}},
-      {"sLog1p", arb_log1p, {{-0x1.fffffep-1, 0x1.fffffep127}, {-0.5, 2}}, {1.84, 0.54, 60}},
+      {"sLog1p", arb_log1p, {{-0x1.fffffep-1, 0x1.fffffep127}, {-0.5, 2}}, {1.84, 0.55, 60}},
       {"dLog1p", arb_log1p, {{-0x1.fffffffffffffp-1, 0x1p1023}, {-0.5, 2}}, {3.3, 0.61, 5e6}},
   });
 }

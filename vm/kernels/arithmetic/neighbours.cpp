@@ -6,6 +6,11 @@
 
 namespace vm {
 namespace {
+template <class T>
+typename Vec<T>::Mask notNormal(Vec<T> x) {
+  return isAny<Zero | Subnormal | Infinity | NotANumber>(x);
+}
+
 /// The number next to a on the side of b.
 template <class T>
 struct NextAfter : Binary<T, ""> {
@@ -43,9 +48,6 @@ struct NextAfter : Binary<T, ""> {
     if ((next & ~V::signBit) == V::infinityBits) return TupStatusOverflow;
     return (next & V::infinityBits) == 0 ? TupStatusUnderflow : TupStatusOk;
   }
-
- private:
-  static Mask notNormal(V x) { return isAny<Zero | Subnormal | Infinity | NotANumber>(x); }
 };
 
 /// The greatest integer e with 2^e <= |x|.
@@ -59,7 +61,7 @@ struct Logb : Unary<T, ""> {
   template <Compare>
   typename V::Mask core(V x, V& y) const {
     y = exponent(x);
-    return isAny<Zero | Subnormal | Infinity | NotANumber>(x);
+    return notNormal(x);
   }
   int special(T x, T& y) const {
     x = x - T(0);  // flushed where the thread asks for it

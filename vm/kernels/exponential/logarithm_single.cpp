@@ -8,7 +8,7 @@
 //
 // Worst errors over all floats (EP: of the result):
 //   ln        HA 0.541 ulp at 0x1.f09a42p-1,  LA 1.84 at 0x1.9013fap-1,   EP 2^-18.1
-//   ln(1+x)   HA 0.539 ulp at -0x1.f65d54p-6, LA 1.80 at -0x1.ddde4p-4,   EP 2^-18.1
+//   ln(1+x)   HA 0.548 ulp at -0x1.f10dfp-6,  LA 1.84 at -0x1.bfb018p-3,  EP 2^-18.1
 //   log10     HA 0.533 ulp at 0x1.f8201ap-1,  LA 3.50 at 0x1.7ff874p-1,   EP 2^-19.1
 //   log2      HA 0.534 ulp at 0x1.faaf4ep-1,  LA 2.12 at 0x1.7e2fccp-1,   EP 2^-19.0
 #include "logarithm.inc"
