@@ -1,5 +1,7 @@
 #pragma once
 
+#include <type_traits>
+
 #include "simd/lanes.hpp"
 
 /// Sums and products with their rounding error, alike for vectors and for single numbers.
@@ -19,6 +21,10 @@ struct Nothing {
     return a;
   }
   template <class V>
+  friend V operator-(V a, Nothing) {
+    return a;
+  }
+  template <class V>
   friend Nothing operator-(Nothing, V) {
     return {};
   }
@@ -27,7 +33,15 @@ struct Nothing {
     return {};
   }
   template <class V>
+  friend Nothing operator^(Nothing, V) {
+    return {};
+  }
+  template <class V>
   friend Nothing scale(Nothing, V) {
+    return {};
+  }
+  template <class M>
+  friend Nothing select(M, Nothing, Nothing) {
     return {};
   }
 };
@@ -69,5 +83,54 @@ template <class V>
 [[gnu::always_inline]] inline V roundedProduct(const Pair<V>& a, const Pair<V>& b) {
   const auto first = twoProduct(a.high, b.high);
   return first.high + fma(a.low, b.high + b.low, fma(a.high, b.low, first.low));
+}
+
+// Arithmetic of pairs, good to some 100 bits, and the same of numbers without a low part.
+
+template <class V>
+[[gnu::always_inline]] inline Pair<V> operator+(Pair<V> a, Pair<V> b) {
+  const auto sum = twoSum(a.high, b.high);
+  return fastTwoSum(sum.high, sum.low + (a.low + b.low));
+}
+template <class V>
+[[gnu::always_inline]] inline Pair<V> operator+(Pair<V> a, V b) {
+  const auto sum = twoSum(a.high, b);
+  return fastTwoSum(sum.high, sum.low + a.low);
+}
+template <class V>
+[[gnu::always_inline]] inline Pair<V> operator*(Pair<V> a, Pair<V> b) {
+  const auto product = twoProduct(a.high, b.high);
+  return {product.high, fma(a.high, b.low, fma(a.low, b.high, product.low))};
+}
+template <class V>
+[[gnu::always_inline]] inline Pair<V, Nothing> operator+(Pair<V, Nothing> a, Pair<V, Nothing> b) {
+  return {a.high + b.high, {}};
+}
+template <class V>
+[[gnu::always_inline]] inline Pair<V, Nothing> operator+(Pair<V, Nothing> a, V b) {
+  return {a.high + b, {}};
+}
+template <class V>
+[[gnu::always_inline]] inline Pair<V, Nothing> operator*(Pair<V, Nothing> a, Pair<V, Nothing> b) {
+  return {a.high * b.high, {}};
+}
+/// a + b and a·b with the low part that is asked for.
+template <class Low, class V>
+[[gnu::always_inline]] inline Pair<V, Low> sum(V a, V b) {
+  if constexpr (std::is_same_v<Low, Nothing>)
+    return {a + b, {}};
+  else
+    return twoSum(a, b);
+}
+template <class Low, class V>
+[[gnu::always_inline]] inline Pair<V, Low> product(V a, V b) {
+  if constexpr (std::is_same_v<Low, Nothing>)
+    return {a * b, {}};
+  else
+    return twoProduct(a, b);
+}
+template <class M, class V, class Low>
+[[gnu::always_inline]] inline Pair<V, Low> select(M m, Pair<V, Low> yes, Pair<V, Low> no) {
+  return {select(m, yes.high, no.high), select(m, yes.low, no.low)};
 }
 }  // namespace simd

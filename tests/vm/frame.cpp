@@ -237,9 +237,12 @@ TEST(Frame, ComputesEachElementAloneAndTouchesNothingElse) {
 TEST(Frame, BringsTheCallersControlWordsBack) {
   // Rounding up, flushing, with open exceptions; some flags are up already. Reports raise more of them in the x87 unit,
   // and one that the caller doesn't mask would trap at its next x87 instruction.
-  constexpr std::uint32_t sse = 0xC000 | 0x0040 | 0x1500 | 0x0020;
+  constexpr std::uint32_t flushing = 0x8040, others = 0x4000 | 0x1500 | 0x0020;
   constexpr std::uint16_t x87 = 0x0372;
   const auto trial = [&](const Operation& operation, Accuracy accuracy) {
+    // Some complex kernels go on flushing if their caller does, which changes their results.
+    const bool keepsFlushing = operation.isComplex() && operation.kernels[accuracy].starts_with("EX");
+    const std::uint32_t sse = keepsFlushing ? others : others | flushing;
     for (const bool strided : {false, true}) {
       Trial trial(operation, accuracy, strided, 150, strided ? Increments{2, 2, 2, 2} : Increments{});
       const std::uint32_t ownSse = _mm_getcsr();

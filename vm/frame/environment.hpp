@@ -69,14 +69,16 @@ class Environment {
   X87Control x87;
 };
 
-/// Exceptions masked and nothing else: for kernels that don't read the thread's mode.
+/// For kernels that don't read the thread's mode: exceptions masked, rounding to nearest, and subnormals flushed if the
+/// caller does so.
 class MaskedExceptions {
  public:
   MaskedExceptions() { x87.apply(); }
   void beforeSpecials() {}
 
  private:
-  const SseControl control{(_mm_getcsr() & SseControl::controlBits) | SseControl::exceptionMasks};
+  static constexpr std::uint32_t flushing = 0x8040;
+  const SseControl control{(_mm_getcsr() & flushing) | SseControl::exceptionMasks};
   X87Control x87;
 };
 
