@@ -60,6 +60,8 @@ struct Vec;
     friend M operator<(Vec a, Vec b) { return _mm512_cmplt_epu##W##_mask(a.v, b.v); }                              \
     /** The lanes in which a and b have a bit in common. */                                                        \
     friend M meet(Vec a, Vec b) { return _mm512_test_epi##W##_mask(a.v, b.v); }                                    \
+    /** Those of some lanes in which they have none. */                                                            \
+    friend M apart(M some, Vec a, Vec b) { return _mm512_mask_testn_epi##W##_mask(some, a.v, b.v); }               \
     friend M operator<=(Vec a, Vec b) { return _mm512_cmple_epu##W##_mask(a.v, b.v); }                             \
     friend Vec min(Vec a, Vec b) { return _mm512_min_epu##W(a.v, b.v); }                                           \
     friend Vec max(Vec a, Vec b) { return _mm512_max_epu##W(a.v, b.v); }                                           \
@@ -92,6 +94,8 @@ LANES_INTEGER(std::uint64_t, 64, __mmask8)
     explicit Vec(Bits x) : v(_mm512_castsi512_##P(x.v)) {}                                                        \
     /** Of integers with a sign. */                                                                               \
     static Vec fromIntegers(Bits a) { return _mm512_cvt_roundepi##W##_##P(a.v, nearestEven); }                    \
+    /** The nearest integers with their sign, the least one for numbers that are too large and for NaNs. */       \
+    friend Bits toIntegers(Vec a) { return _mm512_cvt_round##P##_epi##W(a.v, nearestEven); }                      \
     friend Bits bits(Vec a) { return _mm512_cast##P##_si512(a.v); }                                               \
     friend Vec operator+(Vec a, Vec b) { return _mm512_add_round_##P(a.v, b.v, nearestEven); }                    \
     friend Vec operator-(Vec a, Vec b) { return _mm512_sub_round_##P(a.v, b.v, nearestEven); }                    \
@@ -177,6 +181,14 @@ LANES_INTEGER(std::uint64_t, 64, __mmask8)
       return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_NLE_UQ, _MM_FROUND_NO_EXC);                               \
     }                                                                                                             \
     friend M equal(Vec a, Vec b) { return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_EQ_OQ, _MM_FROUND_NO_EXC); } \
+    /** Compares for nothing but the flags, where C asks for them: subnormal lanes raise theirs, signalling NaNs  \
+        (or all, with _CMP_EQ_OS) the invalid flag. */                                                            \
+    template <Compare C, int Predicate = _CMP_EQ_OQ>                                                              \
+    friend void raiseFlags(Vec a) {                                                                               \
+      if constexpr (C == Compare::Quiet) return;                                                                  \
+      const M mask = _mm512_cmp_##P##_mask(a.v, a.v, Predicate);                                                  \
+      asm volatile("" : : "kr"(mask));                                                                            \
+    }                                                                                                             \
     /** The lanes that are any of some kinds, such as Zero | Infinity. */                                         \
     template <int Kinds>                                                                                          \
     friend M isAny(Vec a) {                                                                                       \

@@ -373,6 +373,8 @@ TEST(Frame, StridedRoundsShowInFlags) {
       {"sCdfNormInv", {32, 32, 32}},
       {"dCos", {32, 32, 32}},
       {"sCos", {32, 32, 32}},
+      {"dCosd", {32, 16, 32}},
+      {"sCosd", {32, 32, 32}},
       {"dErf", {never, never, never}},
       {"sErf", {32, 32, 32}},
       {"dErfInv", {16, 16, 32}},
@@ -407,10 +409,16 @@ TEST(Frame, StridedRoundsShowInFlags) {
       {"sSin", {32, 32, 32}},
       {"dSinCos", {32, 32, 16}},
       {"sSinCos", {16, 32, 16}},
+      {"dSind", {32, 32, 32}},
+      {"sSind", {32, 32, 32}},
       {"dSqrt", {never, 32, never}},
       {"sSqrt", {never, 32, never}},
       {"dTan", {32, 32, 32}},
       {"sTan", {32, 32, 32}},
+      {"dTand", {32, 32, 32}},
+      {"sTand", {32, 32, 32}},
+      {"dTanpi", {never, 32, never}},
+      {"sTanpi", {never, 32, never}},
   };
   double a[32], r[64], s[64];
   std::memset(a, 0xFF, sizeof a);  // NaNs in both precisions

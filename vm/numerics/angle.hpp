@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bit>
 #include <limits>
 
 #include "two_over_pi.inc"
@@ -91,5 +92,50 @@ template <int stepsPerTurn, bool withRest, class T>
   if constexpr (!withRest) return {bits(nearest), fma(sum, turn, fma(sum, turnLow, sumTail * turn)), {}};
   const V radians = sum * turn;
   return {bits(nearest), radians, fma(V(turn), sumTail, fma(V(turnLow), sum, fms(V(turn), sum, radians)))};
+}
+
+/// An angle that is exact: some steps, whose bits mean what they do in Angle, and a rest in the argument's own unit.
+template <class T>
+struct ExactAngle {
+  typename Vec<T>::Bits step;
+  Vec<T> rest;
+
+  /// `unit` is that unit in radians, as a sum.
+  template <bool withLowPart = true>
+  [[gnu::always_inline]] Angle<T> inRadians(const T* unit) const {
+    const Vec<T> high = rest * unit[0];
+    if constexpr (!withLowPart) return {step, high, {}};
+    return {step, high, fma(rest, unit[1], fms(rest, unit[0], high))};
+  }
+};
+
+/// x half turns of any size in `steps` steps of one. What has no steps left, as it is too large or a NaN, gets 0.
+template <int steps, class T>
+[[gnu::always_inline]] inline ExactAngle<T> stepsOfHalfTurns(Vec<T> x) {
+  constexpr int places = std::countr_zero(unsigned{steps});
+  return {toIntegers(x * T(steps)), x - integral<nearestEven, places>(x)};
+}
+
+/// Degrees up to this limit in such steps.
+template <class T>
+inline constexpr T largestInDegrees = Vec<T>::count == 16 ? 0x1p21 : 0x1p50;
+template <int steps, class T>
+[[gnu::always_inline]] inline ExactAngle<T> stepsOfDegrees(Vec<T> x) {
+  constexpr T step = T(180) / steps, perDegree = steps / T(180);
+  const Vec<T> t = fma(x, perDegree, integers<T>);
+  return {bits(t), fnma(t - Vec<T>(integers<T>), step, x)};
+}
+
+/// Greater numbers of degrees less so many whole turns that the limit holds. 2^12 x is x and whole turns for every
+/// multiple of 8, since 4095 * 8 is 91 * 360.
+template <class T>
+inline Vec<T> degreesWithinLimit(Vec<T> x) {
+  using V = Vec<T>;
+  constexpr int multiplesOf8 = std::numeric_limits<T>::digits + 2;  // the exponent from which there are no others
+  constexpr T perFold = T(1) / 12, perTurn = T(1) / 360,
+              turns = integers<T> * 0x1p11;  // a sum with this is a multiple of 2^11
+  const V folds = max(integral<down>((exponent(x) - V(T(multiplesOf8))) * perFold), T(0));
+  const V folded = scale(x, folds * T(-12));
+  return fnma(fma(folded, perTurn, turns) - V(turns), T(360), folded);
 }
 }  // namespace vm

@@ -9,6 +9,8 @@
 /// not computed.
 namespace vm {
 
+enum Wave { Sine, Cosine };
+
 /// Up to here the quotient is good enough to take away a multiple of pi in parts; for doubles that is just above 10^14.
 template <class T>
 inline constexpr T largestByParts = Vec<T>::count == 16 ? 0x1p19 : 0x1.8p46;

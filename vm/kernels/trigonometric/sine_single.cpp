@@ -8,8 +8,6 @@
 
 namespace vm {
 namespace {
-enum Wave { Sine, Cosine };
-
 template <Wave W, Accuracy A>
 struct SineWave : Unary<float, W == Sine ? "vsSin" : "vsCos"> {
   using V = Vec<float>;
