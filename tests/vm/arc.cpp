@@ -34,13 +34,13 @@ TEST(ArcTangent, Accuracy) {
                             ofDoubles[] = {{{-10, 10}}, {{-greatestDouble, greatestDouble}}, {{5e-324, 0x1p-890}}};
   for (const accuracy::Intervals& all : ofSingles)
     expectAccuracy({
-        {"sAtan2", arb_atan2, all, all, {3, 0.9, 1024}},
-        {"sAtan2pi", arb_atan2pi, all, all, {3.7, 0.9, 1024}},
+        {"sAtan2", arb_atan2, all, all, {3, 0.8, 1024}},
+        {"sAtan2pi", arb_atan2pi, all, all, {3.7, 0.8, 1024}},
     });
   for (const accuracy::Intervals& all : ofDoubles)
     expectAccuracy({
-        {"dAtan2", arb_atan2, all, all, {3, 0.9, 0x1p25}},
-        {"dAtan2pi", arb_atan2pi, all, all, {3.7, 0.9, 0x1p25}},
+        {"dAtan2", arb_atan2, all, all, {3, 0.8, 0x1p25}},
+        {"dAtan2pi", arb_atan2pi, all, all, {3.7, 0.8, 0x1p25}},
     });
 }
 
