@@ -75,8 +75,8 @@ template <class V>
 [[gnu::always_inline]] inline Pair<V> sumOfProducts(V a, V b, V c, V d) {
   const auto first = twoProduct(a, b), second = twoProduct(c, d);
   const auto sum = twoSum(first.high, second.high), errors = twoSum(first.low, second.low);
-  const auto total = fastTwoSum(sum.high, errors.high);
-  return {total.high, total.low + (sum.low + errors.low)};
+  const auto total = fastTwoSum(sum.high, sum.low + errors.high);
+  return {total.high, total.low + errors.low};
 }
 /// (a.high + a.low)·(b.high + b.low), rounded once but for last bits of the low parts.
 template <class V>

@@ -17,11 +17,26 @@ TEST(ComplexFunctions, Accuracy) {
       {"cExp", acb_exp, single, angles, {2, .76, 2}},
       {"zExp", acb_exp, twice, angles, {2, .76, 2}},
   });
-  const accuracy::Intervals plane = {{-100, 100}, {0, 0}, {-0x1p127, -0x1p-126}, {0x1p-126, 0x1p127}};
+  const accuracy::Intervals re = {{-100, 100}, {0, 0}, {-0x1p127, -0x1p-126}, {0x1p-126, 0x1p127}};
+  const accuracy::Intervals im = {{0, 0}, {-0x1p127, -0x1p-126}, {0x1p-126, 0x1p127}, {-100, 100}};
   const accuracy::Intervals all = {{-0x1p1023, -0x1p-1074}, {0x1p-1074, 0x1p1023}};
+  const accuracy::Intervals diagonal = {{.7071, .70711}}, axis = {{.99999, 1.00001}}, small = {{0x1p-20, 0x1p-5}};
   expectAccuracy({
-      {"cSqrt", acb_sqrt, plane, plane, {.6, .501, .6}},
-      {"zSqrt", acb_sqrt, plane, plane, {3, .501, 3}},
+      {"cAbs", acb_abs, re, im, {1.3, .76, 800}},
+      {"zAbs", acb_abs, all, all, {1.4, .78, 4e7}},
+      {"cArg", acb_arg, re, im, {3.5, .91, 920}},
+      {"zArg", acb_arg, all, all, {3.7, .88, 3e7}},
+      {"cLn", acb_log, re, im, {3.5, .91, 920}},
+      {"zLn", acb_log, all, all, {3.7, .88, 3e7}},
+      // Next to the unit circle
+      {"cLn", acb_log, diagonal, diagonal, {3.5, .91, 920}},
+      {"zLn", acb_log, diagonal, diagonal, {3.7, .88, 3e7}},
+      {"cLn", acb_log, axis, small, {3.5, .97, 920}},
+      {"zLn", acb_log, axis, small, {3.7, .88, 3e7}},
+  });
+  expectAccuracy({
+      {"cSqrt", acb_sqrt, re, im, {.6, .501, .6}},
+      {"zSqrt", acb_sqrt, re, im, {3, .76, 3}},
       {"zSqrt", acb_sqrt, all, all, {3, .76, 3}},
   });
 }
@@ -37,6 +52,22 @@ TEST(ComplexFunctions, WorkedValues) {
        M_PI,
        {-1.0, 1.2246467991473532e-16, -1.0, 1.2246467991473532e-16, -0.9999999999999982, 1.224646799147353e-16}},
       {"zCIS", 1e22, {0.523214785395139, -0.8522008497671888}},
+      {"czAbs", {NAN, -inf}, inf},
+      {"zAbs", {0x1p-1074, 0.0}, 0x1p-1074},
+      {"zArg", {-0.0, -0.0}, -M_PI},
+      {"zArg", {-inf, inf}, 3 * M_PI_4},
+      {"czArg", {5.0, -0.0}, -0.0},
+      {"czArg", {1.0, NAN}, NAN},
+      {"zLn", {-0.0, 0.0}, {-inf, M_PI}},
+      {"czLn", {1.0, 0.0}, {0.0, 0.0}},
+      {"zLn", {0x1p-500, 1.0}, {0x1p-1001, M_PI_2}},
+      {"zLn",
+       {.6, .8},
+       {2.2204460492503132e-17, .9272952180016123, 2.2204460492503132e-17, .9272952180016123, 2.2204460492503132e-17,
+        .9272952179969324}},
+      {"czLn", {NAN, inf}, {inf, NAN}},
+      {"zLn", {inf, -inf}, {inf, -M_PI_4}},
+
       {"czExp", {0.0, -0.0}, {1.0, -0.0}},
       {"czExp", {1000.0, 0.0}, {inf, 0.0}},
       {"czExp", {1000.0, -2.0}, {-inf, -inf}, TupStatusOverflow},

@@ -1,0 +1,51 @@
+// ln z = ln |z| + i arg z of complex numbers. ln |z| is half the logarithm of |z|^2, which is carried with what it lost
+// in rounding: next to the unit circle little else is left. Nothing is reported. Worst errors of the real part in ulps:
+// HA 0.6x, LA x, EP x. The imaginary part is Arg.
+#include "simd/pairs.hpp"
+#include "vm/kernels/complex/arithmetic.hpp"
+#include "vm/kernels/complex/scalar.hpp"
+#include "vm/numerics/arc_tangent.hpp"
+#include "vm/numerics/logarithm.hpp"
+
+namespace vm {
+namespace {
+template <class T, Accuracy A>
+struct Ln : Unary<std::complex<T>, ""> {
+  using V = Vec<std::complex<T>>;
+  using Mask = typename V::Mask;
+  static constexpr int vectors = 1, stridedVectors = 32 / V::count;
+
+  template <Compare C>
+  Mask core(V z, V& r) const {
+    const Vec<T> x = z.re(), y = z.im(), logarithm = logarithmOfDistance(x, y);
+    Vec<T> angle;
+    const Mask special = angleOfPoint<A, Radians, C>(y, x, angle) | isAny<Infinity | NotANumber>(logarithm);
+    r = {logarithm, angle};
+    return special;
+  }
+  /// Only 0, infinities and NaNs remain.
+  Mask settle(V z, V& r, Mask special) const {
+    const Vec<T> logarithm = r.re();
+    r = select(special, V(logarithm, angleOfAnyPoint<Radians>(z.im(), z.re())), r);
+    return special & isAny<Infinity | NotANumber>(logarithm);
+  }
+  void special(std::complex<T> z, std::complex<T>& r) const {
+    r = static_cast<std::complex<T>>(ozt_tup_kernel_clog_scalar(z));
+  }
+
+ private:
+  static Vec<T> logarithmOfDistance(Vec<T> x, Vec<T> y) {
+    const Vec<T> k = exponent(max(abs(x), abs(y))), a = scale(x, -k), b = scale(y, -k);
+    const Pair<Vec<T>> square = sumOfProducts(a, a, b, b);
+    return ln<A>(square.high, square.low, k + k) * T(0.5);
+  }
+};
+}  // namespace
+}  // namespace vm
+
+EXPORT_UNARY(c, Ln, Z0LAynn, vm::Ln<float, vm::LA>)
+EXPORT_UNARY(c, Ln, Z0HAynn, vm::Ln<float, vm::HA>)
+EXPORT_UNARY(c, Ln, Z0EPnnn, vm::Ln<float, vm::EP>)
+EXPORT_UNARY(z, Ln, Z0LAynn, vm::Ln<double, vm::LA>)
+EXPORT_UNARY(z, Ln, Z0HAynn, vm::Ln<double, vm::HA>)
+EXPORT_UNARY(z, Ln, Z0EPnnn, vm::Ln<double, vm::EP>)
