@@ -129,7 +129,7 @@ TEST(Remainder, WorkedValues) {
       {"dRemainder", {0x1.8p1023, 0x1.ep1023}, -0x1.8p1021},
       {"sRemainder", {1.0, 0.0}, 0x7FC00000, TupStatusDomain},
       {"dRemainder", {inf, 0.0}, 0xFFF8000000000000, TupStatusDomain},
-      {"sRemainder", {inf, 3.0}, 0x7FC00000},
+      {"dRemainder", {inf, 3.0}, 0xFFF8000000000000, TupStatusOk, FE_INVALID},
       {"sRemainder", {0x7F800001, 0.0}, 0x7FC00001},
   });
   // Smaller divisors than all normal numbers, and results.

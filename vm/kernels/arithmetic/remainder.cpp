@@ -47,9 +47,9 @@ struct Rest : Binary<T, ""> {
     // For Fmod subnormal divisors are numbers also where the thread flushes them.
     const bool zero = Nearest ? b == 0 : (std::bit_cast<Bits>(b) & ~V::signBit) == 0;
     if (zero || std::isinf(a)) {
-      y = std::numeric_limits<T>::quiet_NaN();
+      // The quotient has the other sign and raises the invalid flag.
+      y = single || !Nearest ? std::numeric_limits<T>::quiet_NaN() : T(0) / T(0);
       if (!Nearest) return TupStatusSingularity;
-      if (!single) y = -y;
       return zero ? TupStatusDomain : TupStatusOk;
     }
     y = std::isinf(b) ? a : byIntegers(a, b);
