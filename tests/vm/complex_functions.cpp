@@ -16,6 +16,14 @@ TEST(ComplexFunctions, Accuracy) {
   expectAccuracy({
       {"cExp", acb_exp, single, angles, {2, .76, 2}},
       {"zExp", acb_exp, twice, angles, {2, .76, 2}},
+      {"cCosh", acb_cosh, single, angles, {.76, .76, .76}},
+      {"cSinh", acb_sinh, single, angles, {.76, .76, .76}},
+      {"cCos", acb_cos, angles, single, {.76, .76, .76}},
+      {"cSin", acb_sin, angles, single, {.76, .76, .76}},
+      {"zCosh", acb_cosh, twice, angles, {.76, .76, .76}},
+      {"zSinh", acb_sinh, twice, angles, {.76, .76, .76}},
+      {"zCos", acb_cos, angles, twice, {.76, .76, .76}},
+      {"zSin", acb_sin, angles, twice, {.76, .76, .76}},
   });
   const accuracy::Intervals re = {{-100, 100}, {0, 0}, {-0x1p127, -0x1p-126}, {0x1p-126, 0x1p127}};
   const accuracy::Intervals im = {{0, 0}, {-0x1p127, -0x1p-126}, {0x1p-126, 0x1p127}, {-100, 100}};
@@ -81,6 +89,18 @@ TEST(ComplexFunctions, WorkedValues) {
       {"czExp", {inf, 2.0}, {-inf, inf}},
       {"czExp", {NAN, -0.0}, {NAN, -0.0}},
       {"czExp", {5.0, inf}, {NAN, NAN}},
+
+      {"czCosh", {-0.0, 0.0}, {1.0, -0.0}},
+      {"czCos", {0.0, 0.0}, {1.0, -0.0}},
+      {"czSin", {0.0, -0.0}, {0.0, -0.0}},
+      {"cSinh", {100.0, 1.0}, {inf, inf}, TupStatusOverflow},
+      {"zCosh", {3000.0, 2.0}, {-inf, inf}, TupStatusOverflow},
+      {"czCosh", {1000.0, 0.0}, {inf, 0.0}},
+      {"zCos", {0.0, 1000.0}, {inf, -0.0}},
+      {"czCosh", {inf, inf}, {inf, NAN}},
+      {"czCosh", {inf, 2.0}, {-inf, inf}},
+      {"czSinh", {-inf, 0.5}, {-inf, inf}},
+      {"czSinh", {NAN, -0.0}, {NAN, -0.0}},
 
       {"czSqrt", {3.0, 4.0}, {2.0, 1.0}},
       {"czSqrt", {-3.0, -4.0}, {1.0, -2.0}},
