@@ -44,6 +44,7 @@ struct Function {
   std::map<char, Loop> loops = {};  // by element type
   double everyTenth = 1;            // times as great
   double second = 0;                // where it isn't 0, all second arguments and the scalar one
+  bool realOnly = false;            // complex arguments without an imaginary part
 };
 std::map<std::string, Function> functions;
 
@@ -253,8 +254,10 @@ class Data {
       : linesEach(elements * operation.argumentSize() / 4096 * 64 + 64 + 16), lines(4 * linesEach) {
     std::mt19937 random;
     std::uniform_real_distribution<double> inside(function.from, function.to);
+    const int parts = operation.argumentSize() / operation.realSize();
     for (std::size_t i = 0; i < 2 * linesEach * sizeof(Line) / operation.realSize(); ++i) {
-      const double x = inside(random) * (i % 10 == 0 ? function.everyTenth : 1);
+      const bool isZero = function.realOnly && i % parts != 0;
+      const double x = isZero ? 0 : inside(random) * (i % 10 == 0 ? function.everyTenth : 1);
       if (operation.realSize() == 4)
         static_cast<float*>(a())[i] = static_cast<float>(x);
       else
@@ -262,9 +265,9 @@ class Data {
     }
     if (function.second == 0) return;
     if (operation.realSize() == 4)
-      std::fill_n(static_cast<float*>(b()), elements, static_cast<float>(function.second));
+      std::fill_n(static_cast<float*>(b()), elements * parts, static_cast<float>(function.second));
     else
-      std::fill_n(static_cast<double*>(b()), elements, function.second);
+      std::fill_n(static_cast<double*>(b()), elements * parts, function.second);
   }
   void* a() { return lines.data(); }
   void* b() { return &lines[linesEach]; }
@@ -301,8 +304,11 @@ void measure(const std::string& row, const Operation& operation, const Function&
     add(accuracy, [=, &operation](void* a, void* b, void* r, void* s) {
       const std::array<void*, 3> arrays = operation.arguments() == 2 ? std::array{a, b, r} : std::array{a, r, s};
       const double first = function.second != 0 ? function.second : 1.7;
-      const auto scalars = operation.realSize() == 4 ? Scalars(std::array{static_cast<float>(first), 3.0f, 4.0f, 5.0f})
-                                                     : Scalars(std::array{first, 3.0, 4.0, 5.0});
+      const auto single = static_cast<float>(first);
+      const auto scalars = operation.type() == 'c'     ? Scalars(std::array{std::complex<float>(single, single)})
+                           : operation.type() == 'z'   ? Scalars(std::array{std::complex<double>(first, first)})
+                           : operation.realSize() == 4 ? Scalars(std::array{single, 3.0f, 4.0f, 5.0f})
+                                                       : Scalars(std::array{first, 3.0, 4.0, 5.0});
       if (increment == 1)
         callUnitStride(entry, n, arrays, scalars);
       else
@@ -342,6 +348,13 @@ int main(int argc, char** argv) {
     measure(std::string(name) + ", increments 2", operation, function, 512, 2);
     for (const int few : {1, 4, 16})
       measure(std::string(name) + ", n = " + std::to_string(few), operation, function, few, 1);
+  }
+  // Complex arrays often hold real numbers.
+  for (const Operation& operation : operations) {
+    if (!operation.isBuilt() || !operation.isComplex() || operation.argumentClass == Class::ToComplex) continue;
+    Function function = functionOf(operation);
+    function.realOnly = true;
+    measure(std::string(operation.name) + ", real", operation, function, 1024, 1);
   }
   // Whole powers of numbers of both signs, and powers that are often 0.
   for (const char* name : {"sPow", "dPow", "sPowx", "dPowx"}) {

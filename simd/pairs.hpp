@@ -103,6 +103,11 @@ template <class V>
   return {product.high, fma(a.high, b.low, fma(a.low, b.high, product.low))};
 }
 template <class V>
+[[gnu::always_inline]] inline Pair<V> operator*(Pair<V> a, V b) {
+  const auto product = twoProduct(a.high, b);
+  return {product.high, fma(a.low, b, product.low)};
+}
+template <class V>
 [[gnu::always_inline]] inline Pair<V, Nothing> operator+(Pair<V, Nothing> a, Pair<V, Nothing> b) {
   return {a.high + b.high, {}};
 }
@@ -113,6 +118,10 @@ template <class V>
 template <class V>
 [[gnu::always_inline]] inline Pair<V, Nothing> operator*(Pair<V, Nothing> a, Pair<V, Nothing> b) {
   return {a.high * b.high, {}};
+}
+template <class V>
+[[gnu::always_inline]] inline Pair<V, Nothing> operator*(Pair<V, Nothing> a, V b) {
+  return {a.high * b, {}};
 }
 /// a + b and a·b with the low part that is asked for.
 template <class Low, class V>

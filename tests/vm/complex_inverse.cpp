@@ -1,5 +1,6 @@
 // Inverse functions and powers of complex numbers.
 #include "tests/support/accuracy.hpp"
+#include "tests/support/worked_values.hpp"
 #include "vm/frame/environment.hpp"
 
 TEST(ComplexInverse, Accuracy) {
@@ -8,24 +9,59 @@ TEST(ComplexInverse, Accuracy) {
                             across = {{-0x1p126, 0x1p126}, {-9, 9}, {-0x1p-20, 0x1p-20}, {-0x1p-20, 0x1p-20}};
   constexpr accuracy::Ulps single = {0.54, 0.54, 0.54}, twice = {0.8, 0.8, 0.8};
   expectAccuracy({
-      {"cAcos", acb_acos, along, across, single},
-      {"zAcos", acb_acos, along, across, twice},
-      {"cAsin", acb_asin, along, across, single},
-      {"zAsin", acb_asin, along, across, twice},
-      {"cAtan", acb_atan, across, along, single},
-      {"zAtan", acb_atan, across, along, twice},
-      {"cAcosh", acb_acosh, along, across, single},
-      {"zAcosh", acb_acosh, along, across, twice},
-      {"cAsinh", acb_asinh, across, along, single},
-      {"zAsinh", acb_asinh, across, along, twice},
-      {"cAtanh", acb_atanh, along, across, single},
-      {"zAtanh", acb_atanh, along, across, twice},
+      accuracy::Row("cAcos", acb_acos, along, across, single).tries(1 << 15),
+      accuracy::Row("zAcos", acb_acos, along, across, twice).tries(1 << 15),
+      accuracy::Row("cAsin", acb_asin, along, across, single).tries(1 << 15),
+      accuracy::Row("zAsin", acb_asin, along, across, twice).tries(1 << 15),
+      accuracy::Row("cAtan", acb_atan, across, along, single).tries(1 << 15),
+      accuracy::Row("zAtan", acb_atan, across, along, twice).tries(1 << 15),
+      accuracy::Row("cAcosh", acb_acosh, along, across, single).tries(1 << 15),
+      accuracy::Row("zAcosh", acb_acosh, along, across, twice).tries(1 << 15),
+      accuracy::Row("cAsinh", acb_asinh, across, along, single).tries(1 << 15),
+      accuracy::Row("zAsinh", acb_asinh, across, along, twice).tries(1 << 15),
+      accuracy::Row("cAtanh", acb_atanh, along, across, single).tries(1 << 15),
+      accuracy::Row("zAtanh", acb_atanh, along, across, twice).tries(1 << 15),
+  });
+}
+
+// By the distance from the exact power: one part may be far smaller than the error of the exponent.
+TEST(ComplexPowers, Accuracy) {
+  const accuracy::Intervals ordinary = {{-9, 9}}, large = {{-250, 250}};
+  constexpr accuracy::Ulps single = {0.51, 0.51, 0.51}, twice = {0.75, 0.75, 0.75};
+  expectAccuracy({
+      accuracy::Row("cPow", acb_pow, ordinary, ordinary, single).asAWhole().tries(1 << 15),
+      accuracy::Row("zPow", acb_pow, ordinary, ordinary, twice).asAWhole().tries(1 << 15),
+      accuracy::Row("zPow", acb_pow, large, large, twice).asAWhole().tries(1 << 15),
+      accuracy::Row("cPowx", acb_pow, ordinary, ordinary, single).asAWhole().tries(1 << 15),
+      accuracy::Row("zPowx", acb_pow, ordinary, ordinary, twice).asAWhole().tries(1 << 15),
+  });
+}
+
+TEST(ComplexPowers, SpecialValues) {
+  constexpr double inf = INFINITY;
+  expectValues({
+      {"czPow", {2.0, 0.0, 3.0, 0.0}, {8.0, 0.0}},
+      {"czPow", {2.0, -0.0, 3.0, -0.0}, {8.0, -0.0}},
+      {"czPow", {-2.0, 0.0, 0.0, 0.0}, {1.0, 0.0}},
+      {"czPow", {0.0, -2.0, 0.5, 0.0}, {1.0, -1.0}},
+      {"czPow", {0.0, 0.0, 2.0, 0.0}, {0.0, 0.0}},
+      {"czPow", {0.0, 0.0, -1.0, 0.0}, {inf, NAN}},
+      {"czPow", {0.0, 0.0, 0.0, 0.0}, {NAN, NAN}},
+      {"czPow", {inf, 0.0, -2.0, 0.0}, {0.0, 0.0}},
+      {"czPow", {2.0, 1.0, NAN, 1.0}, {NAN, NAN}},
+      // Overflow is reported where no part of an argument is zero.
+      {"czPow", {10.0, 0.0, 400.0, 0.0}, {inf, 0.0}},
+      {"zPow", {10.0, 1.0, 400.0, 1.0}, {-inf, -inf}, TupStatusOverflow},
+      {"cPow", {10.0, 1.0, 40.0, 1.0}, {inf, 0x7EB8CD9A}, TupStatusOverflow},
+      {"czPowx", {1e30, 1.0, 400.0, 0.0}, {inf, inf}},
+      {"cPowx", {10.0, 1.0, 40.0, 1.0}, {inf, 0x7EB8CD9A}, TupStatusOverflow},
   });
 }
 
 namespace {
 /// The real and imaginary parts that functions treat in their own ways, for single precision as well.
-constexpr double parts[] = {0.0, -0.0, 1, -1, 0.5, -3, 0x1p-140, -0x1p-126, 1e30, -0x1p127, INFINITY, -INFINITY, NAN};
+constexpr double parts[] = {0.0,  -0.0,     1,       -1,        0.5,      -3,        0x1p-140, -0x1p-126,
+                            1e30, -0x1p127, 0x1p600, -0x1p-600, INFINITY, -INFINITY, NAN};
 
 /// Apart by a last place at most; zeros and infinities with their signs, and any NaN for another.
 template <class T>

@@ -46,10 +46,15 @@ void tables(int termsOfEP, int terms) {
 }
 }  // namespace
 
+/// (rest(z) + 1/3) / z, for those who need that third with more digits
+Real restOfRest(const Real& z) { return (rest(z) + Real(1) / 3) / z; }
+
 int main() {
   Real::precision = 256;
   family("slopes");
   for (const char* name : {"angles", "anglesHigh", "anglesLow", "arcTangentRest"}) family<1>(name);
   tables<float>(1, 2);
   tables<double>(3, 6);
+  const auto c = minimax(restOfRest, exp2(Real(-20)), Real(0.0123), 6);
+  table<double>("arcTangentTail", 7, [&](int i) { return c[i]; });
 }

@@ -90,6 +90,26 @@ template <Accuracy A, class T, class Left = Nothing>
   }
 }
 
+/// The angle of a point with x, y >= 0, right to 66 bits: for those who multiply it by large numbers.
+[[gnu::always_inline]] inline Pair<Vec<double>> preciseAngle(Vec<double> y, Vec<double> x) {
+  using V = Vec<double>;
+  const auto slope = TurnedPoint<double>(y, x).slope;
+  const V c = lookup(slopes<double, 16>, slope);
+  const auto cx = twoProduct(c, x), cy = twoProduct(c, y), across = twoSum(y, -cx.high), along = twoSum(x, cy.high);
+  const detail::Remainder<HA, double> rest(across.high, along.high);
+  const V t = rest.t, t2 = rest.t2;
+  const V tLow = (rest.missing + fnma(t, along.low + cy.low, across.low - cx.low)) * rest.reciprocal;
+
+  // atan t = t - t^3/3 + t^5 p, and the second term takes a lower part too.
+  const auto cube = twoProduct(t, t2), third = twoProduct(cube.high, V(-0x1.5555555555555p-2));
+  const V cubeLow = fma(t, fms(t, t, t2), cube.low);
+  const V thirdLow = fma(cube.high, V(-0x1.5555555555555p-56), fnma(cubeLow, V(0x1.5555555555555p-2), third.low));
+  const auto first = fastTwoSum(lookup(anglesHigh<double, 16, Radians>, slope), t);
+  const auto sum = fastTwoSum(first.high, third.high);
+  const V series = fma(cube.high * t2, polynomial(t2, arcTangentTail), fnma(tLow, t2, tLow));
+  return {sum.high, sum.low + (first.low + (thirdLow + (series + lookup(anglesLow<double, 16, Radians>, slope))))};
+}
+
 /// The angle in radians or in half turns.
 template <Accuracy A, Unit U, class T, class Left = Nothing>
 [[gnu::always_inline]] inline Vec<T> angle(const TurnedPoint<T>& point, Left left = {}) {

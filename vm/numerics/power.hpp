@@ -12,14 +12,14 @@
 /// a^b = 2^(b log2 a). The exponent multiplies the error of the logarithm as well, so that has two parts.
 namespace vm {
 
-/// log2 a. The lower part may be as large as 2^-12 of the upper one. Where there is no finite logarithm, the sum is
-/// infinite or a NaN.
-template <Accuracy A, class T>
-[[gnu::always_inline]] inline Pair<Vec<T>> log2InParts(Vec<T> a) {
+/// log2(a + lost) + more, `lost` being for HA alone. The lower part may be as large as 2^-12 of the upper one. Where there
+/// is no finite logarithm, the sum is infinite or a NaN.
+template <Accuracy A, class T, class... Rest>
+[[gnu::always_inline]] inline Pair<Vec<T>> log2InParts(Vec<T> a, Rest... lostAndMore) {
   using V = Vec<T>;
   constexpr bool single = V::count == 16;
   constexpr int places = single ? 5 : 6;
-  const auto [k, r, rest, index] = reduced<places>(a);
+  const auto [k, r, rest, index] = reduced<places>(a, lostAndMore...);
   const V table = k + lookup(log2High<T, 32>, index), tableLow = lookup(log2Low<T, 32>, index);
   // Of r/ln 2 the sum holds t and loses e.
   constexpr T log2e = single ? 0x1.715476p0 : 0x1.71547652b82fep0;
@@ -38,7 +38,7 @@ template <Accuracy A, class T>
       p = polynomial(r, 0x1.777df70b75d1p-56, -0x1.778d9c7190437p-57, 0x1.ec709dc3a03fdp-2, -0x1.71547652b82fcp-2,
                      0x1.2776c50effbdep-2, -0x1.ec709dc3b71a1p-3, 0x1.a617607e55815p-3, -0x1.715473528efc1p-3,
                      0x1.4873cf87141d1p-3, -0x1.27a394386376fp-3);
-    return {high, fma(p, r, tableLow) + lost};
+    return {high, fma(p, r, tableLow) + lost + fnma(r, log2e, V(log2e)) * rest};
   }
 }
 

@@ -1,52 +1,57 @@
 #pragma once
 
 #include <type_traits>
+#include <utility>
 
 #include "simd/pairs.hpp"
-#include "vm/frame/exports.hpp"
+#include "vm/kernels/complex/arithmetic.hpp"
 
 namespace vm {
 
-/// A function of complex numbers whose formula takes their parts as doubles: those of singles as they are, those of
-/// doubles with pairs for what it computes in between. F says
-///   Mask compute<Low>(x, y, re, im)   the formula, Low being the lower part of its numbers, Vec<double> or Nothing;
-///                                     returns the lanes for which it doesn't hold
-///   scalar(z)                         one such element
-/// Nothing is reported, and the thread's mode isn't read.
+/// f of singles, which it gets and gives as doubles. One half comes after the other, since both together would need
+/// more registers than there are.
+template <class F, class... Z>
+[[gnu::always_inline]] inline Vec<std::complex<float>> inDoubles(F f, const Z&... z) {
+  const auto wide = [](Vec<float> parts) {
+    const Doubles d(parts);
+    Vec<std::complex<double>> a;
+    a.first = d.first, a.second = d.second;
+    return a;
+  };
+  const Vec<float> halves[2][sizeof...(Z)] = {{z.first...}, {z.second...}};
+  Vec<float> r[2];
+#pragma GCC unroll 1
+  for (int half = 0; half < 2; ++half) {
+    const auto a = [&]<std::size_t... i>(std::index_sequence<i...>) __attribute__((always_inline)) {
+      return f(wide(halves[half][i])...);
+    }
+    (std::make_index_sequence<sizeof...(Z)>());
+    r[half] = toSingle(Doubles(a.first, a.second));
+  }
+  Vec<std::complex<float>> result;
+  result.first = r[0], result.second = r[1];
+  return result;
+}
+
+/// A function of one complex number without reports, which doesn't read the thread's mode. F has
+///   of<Low>(x, y)   the result in doubles, with pairs in between if Low is Vec<double>; NaN where its formula doesn't
+///   hold scalar(z)       such results
 template <class T, class F>
 struct ByDoubles : Unary<std::complex<T>, ""> {
-  using V = Vec<std::complex<T>>;
-  using Mask = typename V::Mask;
   using Environment = MaskedExceptions;
+  using V = Vec<std::complex<T>>;
   static constexpr int vectors = 2;
 
   template <Compare>
-  Mask core(V z, V& r) const {
-    if constexpr (std::is_same_v<T, double>) {
-      Vec<double> re, im;
-      const Mask special = F::template compute<Vec<double>>(z.re(), z.im(), re, im);
-      r = {re, im};
-      return special;
-    } else {
-      const Doubles x(z.re()), y(z.im());
-      const Vec<double> xs[] = {x.first, x.second}, ys[] = {y.first, y.second};
-      Vec<double> re[2], im[2];
-      unsigned special = 0;
-#pragma GCC unroll 1
-      for (int half = 0; half < 2; ++half)
-        special |= F::template compute<Nothing>(xs[half], ys[half], re[half], im[half]) << 8 * half;
-      r = {toSingle(Doubles(re[0], re[1])), toSingle(Doubles(im[0], im[1]))};
-      return special;
-    }
+  typename V::Mask core(V z, V& r) const {
+    if constexpr (std::is_same_v<T, double>)
+      r = F::template of<Vec<double>>(z.re(), z.im());
+    else
+      r = inDoubles([](const auto& z) { return F::template of<Nothing>(z.re(), z.im()); }, z);
+    return notFinite(r);
   }
-  void special(std::complex<T> z, std::complex<T>& r) const { r = std::complex<T>(F::scalar(std::complex<double>(z))); }
+  void special(std::complex<T> z, std::complex<T>& r) const { r = static_cast<std::complex<T>>(F::scalar(z)); }
 };
-
-/// Parts so small that rounding errors of their products may be lost. Zeros have none. For a >= 0.
-inline Vec<double>::Mask isTiny(Vec<double> a) {
-  using Bits = Vec<double>::Bits;
-  return bits(a) - Bits(1) < Bits(std::bit_cast<std::uint64_t>(0x1p-450));
-}
 }  // namespace vm
 
 #define EXPORT_BY_DOUBLES(Func)                                  \

@@ -1,10 +1,8 @@
-// e^z = e^x (cos y + i sin y). High accuracy multiplies pairs, so that only the last addition rounds; LA multiplies
-// rounded functions. Powers of two come last: a part may be finite where e^x isn't, or subnormal.
+// e^z = e^x (cos y + i sin y). See vm/numerics/complex_exponential.hpp for the method.
 // Worst errors of each part in ulps: HA 0.55, 0.75 where it is subnormal, LA 1.9.
 #include "vm/kernels/complex/arithmetic.hpp"
 #include "vm/kernels/complex/scalar.hpp"
-#include "vm/numerics/exponential.hpp"
-#include "vm/numerics/sine.hpp"
+#include "vm/numerics/complex_exponential.hpp"
 
 namespace vm {
 namespace {
@@ -18,11 +16,11 @@ struct Exp : Unary<std::complex<T>, N> {
 
   template <Compare C>
   Mask core(V z, V& r) const {
-    r = exponential(z.re(), z.im(), reduceByParts<16, true>(z.im()));
+    r = exponentialOfComplex<A>(z.re(), z.im(), reduceByParts<16, true>(z.im()));
     return needsCare(z, r) | ~lessEqual<C>(abs(z.im()), Vec<T>(largestByParts<T>));
   }
   Mask settle(V z, V& r, Mask special) const {
-    r = select(special, exponential(z.re(), z.im(), reduceLarge(z.im())), r);
+    r = select(special, exponentialOfComplex<A>(z.re(), z.im(), reduceLarge(z.im())), r);
     return special & needsCare(z, r);
   }
   int special(std::complex<T> z, std::complex<T>& r) const {
@@ -38,24 +36,6 @@ struct Exp : Unary<std::complex<T>, N> {
       found &= notLess<Compare::Quiet>(abs(z.re()), Vec<T>(0x1.6232bp9f)) |
                ~lessEqual<Compare::Quiet>(abs(z.im()), Vec<T>(10000.0f));
     return found;
-  }
-
-  static V exponential(Vec<T> x, Vec<T> y, const Angle<T>& angle) {
-    using R = Vec<T>;
-    // The products are formed higher up, so that those with tiny sines are normal numbers.
-    constexpr int places = sizeof(T) == sizeof(float) ? 60 : 500;
-    constexpr T up = sizeof(T) == sizeof(float) ? T(0x1p60) : T(0x1p500);
-    const auto e = exponentialInParts(max(R(T(-10000)), x));
-    const Pair<R> power = {e.value.high * up, e.value.low * up};
-    const R k = e.k - R(T(places));
-    const auto [sine, cosine, sign] = sineCosineInParts(angle);
-    const auto times = [&](const Pair<R>& f) __attribute__((always_inline)) {
-      if constexpr (A == HA)
-        return scale(roundedProduct(power, f) ^ sign, k);
-      else
-        return scale((power.high + power.low) * (f.high + f.low) ^ sign, k);
-    };
-    return {times(cosine), select(equal(y, T(0)), y, times(sine))};
   }
 };
 }  // namespace
