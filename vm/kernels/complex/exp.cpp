@@ -15,7 +15,7 @@ struct Exp : Unary<std::complex<T>, N> {
   static constexpr int vectors = 1;
 
   template <Compare C>
-  Mask core(V z, V& r) const {
+  [[gnu::always_inline]] Mask core(V z, V& r) const {
     r = exponentialOfComplex<A>(z.re(), z.im(), reduceByParts<16, true>(z.im()));
     return needsCare(z, r) | ~lessEqual<C>(abs(z.im()), Vec<T>(largestByParts<T>));
   }

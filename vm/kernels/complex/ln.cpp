@@ -16,7 +16,7 @@ struct Ln : Unary<std::complex<T>, ""> {
   static constexpr int vectors = 1, stridedVectors = 32 / V::count;
 
   template <Compare C>
-  Mask core(V z, V& r) const {
+  [[gnu::always_inline]] Mask core(V z, V& r) const {
     const Vec<T> x = z.re(), y = z.im(), logarithm = logarithmOfDistance(x, y);
     Vec<T> angle;
     const Mask special = angleOfPoint<A, Radians, C>(y, x, angle) | isAny<Infinity | NotANumber>(logarithm);

@@ -25,7 +25,7 @@ struct SineOrCosine : Unary<std::complex<T>, N> {
   static constexpr bool circular = F == Cos || F == Sin;
 
   template <Compare>
-  Mask core(V z, V& r) const {
+  [[gnu::always_inline]] Mask core(V z, V& r) const {
     const Vec<T> b = abs(circular ? z.re() : z.im());
     r = fromParts(z, reduceByParts<16, true>(b));
     return notFinite(r) | ~lessEqual<Compare::Quiet>(b, Vec<T>(largestByParts<T>));
@@ -40,7 +40,7 @@ struct SineOrCosine : Unary<std::complex<T>, N> {
   }
 
  private:
-  static V fromParts(V z, const Angle<T>& angle) {
+  [[gnu::always_inline]] static V fromParts(V z, const Angle<T>& angle) {
     using R = Vec<T>;
     const R a = circular ? z.im() : z.re(), b = circular ? z.re() : z.im();
     const auto h = hyperbolicInParts(min(R(T(10000)), abs(a)));

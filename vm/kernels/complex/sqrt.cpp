@@ -67,7 +67,7 @@ struct Sqrt : Unary<std::complex<T>, ""> {
   static constexpr int vectors = A == HA ? 1 : 2;
 
   template <Compare>
-  Mask core(V z, V& r) const {
+  [[gnu::always_inline]] Mask core(V z, V& r) const {
     const Vec<T> x = z.re(), y = z.im();
     const auto [w, v] = parts<A>(abs(x), abs(y));
     const Mask negative = isAny<NegativeFinite | NegativeZero>(x);
