@@ -38,6 +38,7 @@ IN_PLACE(cos, Cos)
 IN_PLACE(tan, Tan)
 IN_PLACE(erf, Erf)
 IN_PLACE(erfInv, ErfInv)
+IN_PLACE(cdfNormInv, CdfNormInv)
 #undef IN_PLACE
 
 /// The sines replace the angles.

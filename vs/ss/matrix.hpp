@@ -20,7 +20,12 @@ struct SymmetricMatrix {
     if ((storage & SSMatrixUpperPacked) != 0) return j * p - j * (j - 1) / 2 + (i - j);
     return (storage & SSMatrixLowerPacked) != 0 ? i * (i + 1) / 2 + j : i * p + j;
   }
-  T get(std::int64_t i, std::int64_t j) const { return elements[index(i, j)]; }
+  /// Of a whole matrix this is the element at (i, j) itself: callers may have filled but one of the triangles.
+  T get(std::int64_t i, std::int64_t j) const {
+    if ((storage & 3) == SSMatrixFull) return elements[i * p + j];
+    return elements[j <= i ? index(i, j) : index(j, i)];
+  }
+  /// j <= i.
   void set(std::int64_t i, std::int64_t j, T value) {
     elements[index(i, j)] = value;
     if ((storage & 3) == SSMatrixFull) elements[j * p + i] = value;

@@ -108,14 +108,14 @@ struct SSTask {
   // Missing values.
   IntegerArray missingValuesParamCount;
   RealArray missingValuesParams;
-  IntegerArray missingValuesCount1;
-  RealArray missingValuesArray1;
-  IntegerArray missingValuesCount2;
-  RealArray missingValuesArray2;
-  IntegerArray missingValuesCount3;
-  RealArray missingValuesArray3;
-  IntegerArray missingValuesCount4;
-  RealArray missingValuesArray4;
+  IntegerArray imputationStartCount;
+  RealArray imputationStart;
+  IntegerArray imputationPriorCount;
+  RealArray imputationPrior;
+  IntegerArray simulatedValuesCount;
+  RealArray simulatedValues;
+  IntegerArray imputationEstimatesCount;
+  RealArray imputationEstimates;
 
   // Mahalanobis distances of observations mahStart to mahEnd - 1. No editor reaches these fields.
   IntegerArray mahStart, mahEnd;

@@ -1,0 +1,100 @@
+// The chi-square distribution: half of a chi-square variable has the gamma distribution of shape a = k/2. Its tails are
+// P(a, x), by the power series, and Q(a, x) = 1 - P(a, x), by the continued fraction.
+#include "vs/ss/covariance/chi_square.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "vm/numerics/log_gamma.hpp"
+#include "vs/mathematics.hpp"
+
+namespace {
+constexpr double precision = std::numeric_limits<double>::epsilon(), infinity = std::numeric_limits<double>::infinity();
+
+double logarithm(double x) {
+  vs::ln(1, &x, vm::HA);
+  return x;
+}
+
+/// 0 where the result isn't a normal number: the caller's error callback needn't hear of that.
+double exponential(double x) {
+  if (x < -708.39) return 0;
+  vs::exp(1, &x, vm::HA);
+  return x;
+}
+
+/// The density of the logarithm of the gamma variable: x^a e^-x / Gamma(a).
+double logDensity(double a, double x) { return exponential(std::fma(a, logarithm(x), -(__gakdLGamma(a) + x))); }
+
+double series(double a, double x) {
+  double term = 1, sum = 1;
+  for (double b = a + 1; term > precision * sum; ++b) {
+    term *= x / b;
+    sum += term;
+  }
+  return sum / a;
+}
+
+/// Lentz's method. For whole a the fraction ends.
+double fraction(double a, double x) {
+  double b = x + 1 - a, denominator = 1 / b, numerator = infinity, value = denominator, factor = 0;
+  for (double i = 1; std::abs(factor - 1) > precision; ++i) {
+    const double next = i * (a - i);
+    b += 2;
+    denominator = 1 / std::fma(next, denominator, b);
+    numerator = b + next / numerator;
+    factor = numerator * denominator;
+    value *= factor;
+  }
+  return value;
+}
+
+struct Tails {
+  double lower, upper;
+};
+
+Tails tails(double a, double x) {
+  if (!(x > 0 && a > 0)) return {0, 1};
+  if (x == infinity) return {1, 0};
+  const double density = logDensity(a, x);
+  if (density == 0) return x < a ? Tails{0, 1} : Tails{1, 0};
+  if (x > 1 && x > a) {
+    const double upper = density * fraction(a, x);
+    return {1 - upper, upper};
+  }
+  const double lower = density * series(a, x);
+  return {lower, 1 - lower};
+}
+}  // namespace
+
+double __gakdChi2CDF(double k, double x) { return tails(k / 2, x / 2).lower; }
+
+double __gakdChi2PDF(double k, double x) { return x > 0 && x < infinity ? logDensity(k / 2, x / 2) / x : 0; }
+
+// The logarithms of both tails are concave functions of ln x, so that Newton's steps towards the smaller tail can't
+// miss: from the second one on, all go in the same direction.
+double __gakdChi2ICDF(double k, double probability) {
+  if (!(k > 0 && probability >= 0 && probability <= 1)) return std::numeric_limits<double>::quiet_NaN();
+  if (probability == 0) return 0;
+  if (probability == 1) return infinity;
+  const double a = k / 2;
+  const bool low = probability < 0.5;
+  const double tail = low ? probability : 1 - probability, lnTail = logarithm(tail);
+
+  // The cube root of the variable is nearly normal (Wilson and Hilferty). For small a the first term of the series is
+  // better, which is never above the quantile.
+  double deviate = tail;
+  vs::cdfNormInv(1, &deviate, vm::HA);
+  const double root = 1 - 1 / (9 * a) - (low ? -deviate : deviate) / (3 * std::sqrt(a));
+  double x = std::max(a * root * root * root, exponential((logarithm(probability) + __gakdLGamma(a + 1)) / a));
+  for (double step = 1; x > 0 && std::abs(step) > 1e-9;) {
+    const auto [lower, upper] = tails(a, x);
+    const double found = low ? lower : upper;
+    step = (logarithm(found) - lnTail) * found / logDensity(a, x);
+    // Far below the quantile the upper tail hardly falls.
+    step = low ? -step : std::min(step, 1.);
+    x *= exponential(step);
+  }
+  return 2 * x;
+}
