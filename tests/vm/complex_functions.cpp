@@ -24,6 +24,10 @@ TEST(ComplexFunctions, Accuracy) {
       {"zSinh", acb_sinh, twice, angles, {.76, .76, .76}},
       {"zCos", acb_cos, angles, twice, {.76, .76, .76}},
       {"zSin", acb_sin, angles, twice, {.76, .76, .76}},
+      {"cTanh", acb_tanh, single, angles, {.76, .76, .76}},
+      {"cTan", acb_tan, angles, single, {.76, .76, .76}},
+      {"zTanh", acb_tanh, twice, angles, {.76, .76, .76}},
+      {"zTan", acb_tan, angles, twice, {.76, .76, .76}},
   });
   const accuracy::Intervals re = {{-100, 100}, {0, 0}, {-0x1p127, -0x1p-126}, {0x1p-126, 0x1p127}};
   const accuracy::Intervals im = {{0, 0}, {-0x1p127, -0x1p-126}, {0x1p-126, 0x1p127}, {-100, 100}};
@@ -101,6 +105,11 @@ TEST(ComplexFunctions, WorkedValues) {
       {"czCosh", {inf, 2.0}, {-inf, inf}},
       {"czSinh", {-inf, 0.5}, {-inf, inf}},
       {"czSinh", {NAN, -0.0}, {NAN, -0.0}},
+
+      {"czTanh", {-0.0, 0.0}, {-0.0, 0.0}},
+      {"czTanh", {1000.0, -1.0}, {1.0, -0.0}},
+      {"czTan", {1.0, -1000.0}, {0.0, -1.0}},
+      {"czTanh", {1.0, inf}, {NAN, NAN}},
 
       {"czSqrt", {3.0, 4.0}, {2.0, 1.0}},
       {"czSqrt", {-3.0, -4.0}, {1.0, -2.0}},

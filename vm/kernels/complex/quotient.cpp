@@ -4,6 +4,8 @@
 // is special there: without a finite quotient its parts are NaN.
 // Worst errors of each part: HA 0.501 ulp, EP 2^-14 (single) and 2^-50 (double, of numbers whose parts are less than
 // 2^1500 apart).
+#include "vm/numerics/quotient.hpp"
+
 #include "simd/pairs.hpp"
 #include "vm/kernels/complex/arithmetic.hpp"
 
@@ -42,13 +44,6 @@ int quotientOfSpecial(std::complex<T> a, std::complex<T> b, std::complex<T>& r) 
   return overflow(r);
 }
 
-/// 1 / x with a relative error below 2^-42.
-template <class V>
-V reciprocal(V x) {
-  const V estimate = reciprocalEstimate(x), missing = fnma(x, estimate, V(1.0));
-  return fma(fma(missing, missing, missing), estimate, estimate);
-}
-
 /// In double precision, for singles.
 template <Accuracy A>
 Vec<std::complex<float>> quotient(const Vec<std::complex<float>>& a, const Vec<std::complex<float>>& b) {
@@ -81,14 +76,8 @@ struct DoubleQuotient : Binary<std::complex<double>, "vzDiv"> {
   template <Compare>
   Mask core(V a, V b, V& r) const {
     const auto x = a.re(), y = a.im(), u = b.re(), v = b.im();
-    const auto square = sumOfProducts(u, u, v, v);
-    const auto r0 = reciprocal(square.high);
-    // How much of r0 is missing in 1 / (u^2 + v^2).
-    const auto missing = fnma(r0, square.low, fnma(square.high, r0, 1.0)) * r0;
-    const auto times = [&](const auto& n) __attribute__((always_inline)) {
-      return fma(r0, n.high, fma(r0, n.low, n.high * missing));
-    };
-    r = {times(sumOfProducts(x, u, y, v)), times(sumOfProducts(y, u, -x, v))};
+    const Divisor square(sumOfProducts(u, u, v, v));
+    r = {square.divide(sumOfProducts(x, u, y, v)), square.divide(sumOfProducts(y, u, -x, v))};
     return isExtreme(x, y, u, v);
   }
 
