@@ -4,6 +4,15 @@
 
 namespace {
 void cosineAndSine(arb_ptr re, arb_ptr im, arb_srcptr x, slong precision) { arb_sin_cos(im, re, x, precision); }
+
+void log10(acb_ptr r, acb_srcptr z, slong precision) {
+  acb_log(r, z, precision);
+  arb_t ln10;
+  arb_init(ln10);
+  arb_const_log10(ln10, precision);
+  acb_div_arb(r, r, ln10, precision);
+  arb_clear(ln10);
+}
 }  // namespace
 
 TEST(ComplexFunctions, Accuracy) {
@@ -40,7 +49,11 @@ TEST(ComplexFunctions, Accuracy) {
       {"zArg", acb_arg, all, all, {3.7, .88, 3e7}},
       {"cLn", acb_log, re, im, {3.5, .91, 920}},
       {"zLn", acb_log, all, all, {3.7, .88, 3e7}},
+      {"cLog10", log10, re, im, {.91, .91, .91}},
+      {"zLog10", log10, all, all, {.91, .91, .91}},
       // Next to the unit circle
+      {"cLog10", log10, axis, small, {.91, .91, .91}},
+      {"zLog10", log10, axis, small, {.91, .91, .91}},
       {"cLn", acb_log, diagonal, diagonal, {3.5, .91, 920}},
       {"zLn", acb_log, diagonal, diagonal, {3.7, .88, 3e7}},
       {"cLn", acb_log, axis, small, {3.5, .97, 920}},
@@ -72,6 +85,10 @@ TEST(ComplexFunctions, WorkedValues) {
       {"czArg", {1.0, NAN}, NAN},
       {"zLn", {-0.0, 0.0}, {-inf, M_PI}},
       {"czLn", {1.0, 0.0}, {0.0, 0.0}},
+      {"czLog10", {10.0, 0.0}, {1.0, 0.0}},
+      {"zLog10", {-1.0, 0.0}, {0.0, 1.3643763538418414}},
+      {"zLog10", {-0.0, -0.0}, {-inf, -1.3643763538418414}},
+      {"zLog10", {-inf, inf}, {inf, 1.0232822653813811}},
       {"zLn", {0x1p-500, 1.0}, {0x1p-1001, M_PI_2}},
       {"zLn",
        {.6, .8},
