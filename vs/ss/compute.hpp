@@ -24,8 +24,12 @@ enum SSEstimate : std::uint64_t {
   SSEstimateMaximum = 0x800,
   SSEstimateCovariance = 0x1000,
   SSEstimateCorrelation = 0x2000,
+  SSEstimatePooledCovariance = 0x4000,
+  SSEstimateGroupCovariances = 0x8000,
   SSEstimateQuantiles = 0x10000,
   SSEstimateOrderStatistics = 0x20000,
+  SSEstimatePartialCovariance = 0x100000,
+  SSEstimatePartialCorrelation = 0x200000,
   SSEstimateSum = 0x2000000,
   SSEstimateRawSum2 = 0x4000000,
   SSEstimateRawSum3 = 0x8000000,
@@ -36,11 +40,16 @@ enum SSEstimate : std::uint64_t {
   SSEstimateCrossProduct = 0x100000000,
   SSEstimateMedianAbsDeviation = 0x200000000,
   SSEstimateMeanAbsDeviation = 0x400000000,
+  SSEstimatePooledMean = 0x800000000,
+  SSEstimateGroupMeans = 0x1000000000,
 };
 
 enum SSMethod : std::uint64_t {
   SSMethodFast = 0x1,
   SSMethodOnePass = 0x2,
+  SSMethodSpectral = 0x4,
+  SSMethodBiweight = 0x8,
+  SSMethodBacon = 0x20,
   SSMethodReadStream = 0x40,
   SSMethodAddToStream = 0x80,
   SSMethodTwoPass = 0x100,
@@ -112,3 +121,18 @@ OZT_EXPORT int _gaksSSStreamQuantiles(SSTask* task, std::uint64_t estimates, std
                                       const ThreadingServices* services);
 /// Forgets the stream; the task's deletion does so too.
 OZT_EXPORT void __gakSQuantilesFreeBuffers(SSTask* task);
+
+/// Mahalanobis distances of some observations, from a centre by an inverse covariance matrix, whose lower triangle by
+/// columns counts.
+OZT_EXPORT int _gakdSSMahDistance(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                                  const ThreadingServices* services);
+OZT_EXPORT int _gaksSSMahDistance(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                                  const ThreadingServices* services);
+
+/// Gives outliers the weight 0, and the other observations their own. Three parameters: what the first subset is close
+/// to, 1 the mean or 2 the median; the part of clean observations that may be taken for outliers; the relative change
+/// of the subset's size that ends the search. SSMethodBacon. There must be five observations for each variable.
+OZT_EXPORT int _gakdSSOutliersDetection(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                                        const ThreadingServices* services);
+OZT_EXPORT int _gaksSSOutliersDetection(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                                        const ThreadingServices* services);

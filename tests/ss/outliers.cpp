@@ -1,0 +1,103 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "tests/ss/support/hawkins.hpp"
+#include "tests/ss/support/sample.hpp"
+
+namespace {
+
+int detect(SSTask* task, std::uint32_t method, const ThreadingServices* services, double) {
+  return _gakdSSOutliersDetection(task, 0, method, services);
+}
+int detect(SSTask* task, std::uint32_t method, const ThreadingServices* services, float) {
+  return _gaksSSOutliersDetection(task, 0, method, services);
+}
+
+template <class T>
+class Outliers : public testing::Test {
+ protected:
+  /// The weights that are found; `from` 1 is the mean, 2 the median.
+  static std::vector<T> find(Sample<T>& s, T from, const ThreadingServices* services = withThreads<1>()) {
+    std::vector<T> parameters{from, T(0.05), T(0.005)}, weights(s.n, T(-77));
+    const std::int64_t three = 3;
+    SSTask task = s.task();
+    task.outlierParamCount = {&three};
+    task.outlierParams = {parameters.data()};
+    task.outlierWeights = {weights.data()};
+    EXPECT_EQ(detect(&task, SSMethodBacon, services, T()), 0);
+    return weights;
+  }
+};
+using Types = testing::Types<double, float>;
+TYPED_TEST_SUITE(Outliers, Types);
+
+TYPED_TEST(Outliers, DontHideEachOther) {
+  using T = TypeParam;
+  for (const T from : {T(1), T(2)})
+    for (const bool rows : {false, true})
+      for (const bool weighted : {false, true}) {
+        Sample<T> s(3, 75);
+        for (int i = 0; i < 75; ++i)
+          for (int j = 0; j < 3; ++j) s.x[rows ? j * 75 + i : i * 3 + j] = static_cast<T>(hawkins[i][j]);
+        if (rows) s.storage = SSStorageRows;
+        if (weighted) s.weights.assign(75, T(2));
+        const auto weights = this->find(s, from);
+        for (int i = 0; i < 75; ++i) EXPECT_EQ(weights[i], i < 14 ? 0 : weighted ? 2 : 1) << i << ' ' << from;
+      }
+}
+
+TYPED_TEST(Outliers, AreTheSameInEveryUnit) {
+  using T = TypeParam;
+  // Off the line of two variables whose correlation is 0.999.
+  const std::int64_t n = 20000;
+  std::mt19937 random;
+  std::normal_distribution<double> normal;
+  std::vector<double> x;
+  for (int i = 0; i < n; ++i) {
+    const double along = normal(random), across = (i % 400 == 0 ? 8 : normal(random)) * std::sqrt(0.0005);
+    x.insert(x.end(), {along + across, along - across});
+  }
+  std::vector<T> first;
+  for (const double unit : {1., 0x1p-7, 0x1p-20, 0x1p20}) {
+    Sample<T> s(2, n);
+    for (int i = 0; i < 2 * n; ++i) s.x[i] = static_cast<T>(x[i] * unit);
+    const auto weights = this->find(s, T(2), withThreads<4>());
+    for (int i = 0; i < n; i += 400) ASSERT_EQ(weights[i], 0) << unit;
+    if (first.empty()) first = weights;
+    EXPECT_EQ(weights, first);
+  }
+}
+
+TYPED_TEST(Outliers, NeedAWholeTask) {
+  using T = TypeParam;
+  Sample<T> s(3, 15);
+  std::vector<T> weights(15, T(-77));
+  for (T& x : s.x) x = T(&x - s.x.data()) * T(&x - s.x.data()) / 7;
+  const std::int64_t zero = 0, few = 14, neither = 3;
+  const auto with = [&](auto field, auto value) {
+    SSTask task = s.task();
+    task.outlierWeights = {weights.data()};
+    task.*field = {value};
+    return detect(&task, SSMethodBacon, withThreads<1>(), T());
+  };
+  EXPECT_EQ(with(&SSTask::dimension, nullptr), SSStatusBadDimension);
+  EXPECT_EQ(with(&SSTask::dimension, &zero), SSStatusBadDimension);
+  EXPECT_EQ(with(&SSTask::observationCount, nullptr), SSStatusBadObservationCount);
+  EXPECT_EQ(with(&SSTask::observationCount, &few), SSStatusBadObservationCount);
+  EXPECT_EQ(with(&SSTask::observationStorage, nullptr), SSStatusBadStorage);
+  EXPECT_EQ(with(&SSTask::observationStorage, &neither), SSStatusBadStorage);
+  EXPECT_EQ(with(&SSTask::observations, nullptr), SSStatusNoObservations);
+  EXPECT_EQ(with(&SSTask::outlierWeights, nullptr), SSStatusNoOutlierWeights);
+  SSTask task = s.task();
+  task.outlierWeights = {weights.data()};
+  EXPECT_EQ(detect(&task, SSMethodFast, withThreads<1>(), T()), SSStatusBadMethod);
+  EXPECT_EQ(weights, std::vector<T>(15, T(-77)));
+  // As few observations as can be: the first subset has them all.
+  EXPECT_EQ(detect(&task, SSMethodBacon, withThreads<1>(), T()), 0);
+  std::ranges::fill(s.x, T(0));
+  EXPECT_EQ(detect(&task, SSMethodBacon, withThreads<1>(), T()), SSStatusSingularCovariance);
+}
+
+}  // namespace
