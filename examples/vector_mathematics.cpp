@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <complex>
 #include <random>
 #include <vector>
 
@@ -34,6 +35,27 @@ std::string timeOfAnElement(Kernel* kernel, const std::vector<double>& x, std::v
   return time(run, calls * n);
 }
 
+/// Functions of complex numbers, each undone by its inverse.
+void showComplexFunctions(const Library& library) {
+  using Complex = std::complex<double>;
+  using ComplexKernel = void(int n, const Complex* a, Complex* r);
+  std::puts("\nComplex numbers, there and back again: farthest of 20000 from where it began, and time an element\n");
+  std::mt19937_64 random;
+  std::uniform_real_distribution<double> inside(0.1, 1.5);
+  std::vector<Complex> z(20000), there(z.size()), back(z.size());
+  std::ranges::generate(z, [&] { return Complex(inside(random), inside(random)); });
+  const int n = static_cast<int>(z.size());
+  for (const auto& [f, inverse] : {std::pair("Exp", "Ln"), {"Cosh", "Acosh"}, {"Sin", "Asin"}, {"Tan", "Atan"}}) {
+    ComplexKernel* const kernels[] = {library.symbol<ComplexKernel>(std::string("_tupz") + f),
+                                      library.symbol<ComplexKernel>(std::string("_tupz") + inverse)};
+    const std::string times[] = {time([&] { kernels[0](n, z.data(), there.data()); }, n),
+                                 time([&] { kernels[1](n, there.data(), back.data()); }, n)};
+    double farthest = 0;
+    for (int i = 0; i < n; ++i) farthest = std::max(farthest, std::abs(back[i] - z[i]));
+    std::printf("%-6s%-6s%10.0e%10s%10s\n", f, inverse, farthest, times[0].c_str(), times[1].c_str());
+  }
+}
+
 int replaceByZero(ErrorContext* context) {
   std::printf("  %s reports element %d: argument %g, status %d. The callback puts 0 in place of %g.\n",
               context->shortName, context->index, context->arg1, context->code, context->res1);
@@ -53,11 +75,9 @@ void showVectorMathematics(const Library& library) {
     decltype(mpfr_exp)* f;
     double from, to;
   } functions[] = {
-      {"e^x", "Exp", mpfr_exp, -700, 700},
-      {"ln x", "Ln", mpfr_log, 0, 1000},
-      {"sin x", "Sin", mpfr_sin, -1000, 1000},
-      {"cbrt x", "Cbrt", mpfr_cbrt, -1e9, 1e9},
-      {"1/sqrt x", "InvSqrt", mpfr_rec_sqrt, 0, 1000},
+      {"e^x", "Exp", mpfr_exp, -700, 700},     {"ln x", "Ln", mpfr_log, 0, 1000},
+      {"sin x", "Sin", mpfr_sin, -1000, 1000}, {"atan x", "Atan", mpfr_atan, -100, 100},
+      {"erfc x", "Erfc", mpfr_erfc, -5, 25},   {"cbrt x", "Cbrt", mpfr_cbrt, -1e9, 1e9},
   };
   for (const auto& function : functions) {
     std::mt19937_64 random;
@@ -82,6 +102,8 @@ void showVectorMathematics(const Library& library) {
     }
     std::puts("");
   }
+
+  showComplexFunctions(library);
 
   std::puts("\nElements without a result go to the caller's callback:");
   LOAD(library, ozt_tup_kernel_SetErrorCallBack)(replaceByZero);
