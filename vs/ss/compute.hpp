@@ -49,6 +49,7 @@ enum SSMethod : std::uint64_t {
   SSMethodOnePass = 0x2,
   SSMethodSpectral = 0x4,
   SSMethodBiweight = 0x8,
+  SSMethodMultipleImputation = 0x10,
   SSMethodBacon = 0x20,
   SSMethodReadStream = 0x40,
   SSMethodAddToStream = 0x80,
@@ -121,6 +122,26 @@ OZT_EXPORT int _gaksSSStreamQuantiles(SSTask* task, std::uint64_t estimates, std
                                       const ThreadingServices* services);
 /// Forgets the stream; the task's deletion does so too.
 OZT_EXPORT void __gakSQuantilesFreeBuffers(SSTask* task);
+
+/// Puts random values in the place of missing ones, drawn several times from a normal distribution that is itself drawn
+/// from what the data tell. Missing are NaNs with a sign, such as the processor makes; C's NAN is a value. The task's
+/// parameters are
+///   0  the most iterations of the estimate that all begins with; 50 if that is below 1
+///   1  the iterations of each imputation; 30 if that is below 1
+///   2  the largest change that ends the estimate; 0.001 if that isn't positive
+///   3  the number of imputations
+///   4  the number of missing values
+/// The simulated values are those of each imputation in turn, observation by observation; the last ones stand in the
+/// observations as well. Of every iteration the task gets the means and the upper triangle of the covariance, by rows.
+/// The start has this form too, and is zero and the unit matrix if the task has none. The prior has means, their weight
+/// in observations, degrees of freedom, and the upper triangle of the inverse Wishart distribution's scale matrix.
+///
+/// Imputations go on where the last one ended, and each iteration's posterior is the next one's prior: the drawn
+/// distributions spread less and less.
+OZT_EXPORT int _gakdSSMissingValues(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                                    const ThreadingServices* services);
+OZT_EXPORT int _gaksSSMissingValues(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                                    const ThreadingServices* services);
 
 /// Mahalanobis distances of some observations, from a centre by an inverse covariance matrix, whose lower triangle by
 /// columns counts.
