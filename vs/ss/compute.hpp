@@ -157,3 +157,11 @@ OZT_EXPORT int _gakdSSOutliersDetection(SSTask* task, std::uint64_t estimates, s
                                         const ThreadingServices* services);
 OZT_EXPORT int _gaksSSOutliersDetection(SSTask* task, std::uint64_t estimates, std::uint32_t method,
                                         const ThreadingServices* services);
+
+/// Mean and covariance that outliers don't move. Four parameters: the part of the observations that may be outliers, at
+/// most (n - p) / 2n; the part of clean ones that may get no weight; the change of all weights that ends the search;
+/// how many steps it takes at most. SSMethodBiweight.
+OZT_EXPORT int _gakdSSRobustCovariance(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                                       const ThreadingServices* services);
+OZT_EXPORT int _gaksSSRobustCovariance(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                                       const ThreadingServices* services);

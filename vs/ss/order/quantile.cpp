@@ -32,6 +32,11 @@ auto bits(T* x) {
   using U = std::conditional_t<std::is_const_v<T>, const Bits<T>, Bits<T>>;
   return reinterpret_cast<U*>(x);
 }
+
+template <class T>
+T number(Bits<T> key) {
+  return std::bit_cast<T>(keysOf<T>().back(key));
+}
 }  // namespace
 
 template <class T>
@@ -66,8 +71,12 @@ template <class T>
 T quantile(const T* x, std::int64_t n, T order, T* work) {
   const Place<T> place(n, order);
   const auto [lower, upper] = select(bits(x), n, place.rank, keysOf<T>(), bits(work));
-  const auto number = [](Bits<T> key) { return std::bit_cast<T>(keysOf<T>().back(key)); };
-  return place.between(number(lower), number(upper));
+  return place.between(number<T>(lower), number<T>(upper));
+}
+
+template <class T>
+T ofRank(const T* x, std::int64_t n, std::int64_t rank, T* work) {
+  return number<T>(select(bits(x), n, rank, keysOf<T>(), bits(work)).first);
 }
 
 template <class T>
@@ -80,6 +89,7 @@ T quantileOfSorted(const T* x, std::int64_t n, T order) {
   template void sort(T*, std::int64_t);                              \
   template void sortIndices(const T*, std::int64_t, std::uint64_t*); \
   template T quantile(const T*, std::int64_t, T, T*);                \
+  template T ofRank(const T*, std::int64_t, std::int64_t, T*);       \
   template T quantileOfSorted(const T*, std::int64_t, T);
 QUANTILES(float)
 QUANTILES(double)

@@ -25,6 +25,10 @@ T quantile(const T* x, std::int64_t n, T order, T* work);
 template <class T>
 T quantileOfSorted(const T* x, std::int64_t n, T order);
 
+/// The number of a rank from 0 to n - 1, in the same way.
+template <class T>
+T ofRank(const T* x, std::int64_t n, std::int64_t rank, T* work);
+
 template <class T>
 T median(const T* x, std::int64_t n, T* work) {
   return quantile(x, n, T(0.5), work);
