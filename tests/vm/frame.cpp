@@ -417,6 +417,7 @@ TEST(Frame, StridedRoundsShowInFlags) {
       {"sTan", {32, 32, 32}},
       {"dTand", {32, 32, 32}},
       {"sTand", {32, 32, 32}},
+      {"sTanh", {never, never, 32}},
       {"dTanpi", {never, 32, never}},
       {"sTanpi", {never, 32, never}},
   };

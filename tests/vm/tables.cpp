@@ -139,7 +139,7 @@ TEST(Library, ExportsItsInterfaceAndNothingElse) {
         "_sabs",  "_dabs", "cexp",    "clog",  "clog10", "cpow",   "csqrt",     "csin",   "ccos",   "ctan",
         "csinh",  "ccosh", "ctanh",   "casin", "cacos",  "catan",  "casinh",    "cacosh", "catanh"})
     expected.insert("ozt_tup_kernel_" + function + "_scalar");
-  expected.insert("ozt_tup_kernel_reduce_pi04l");
+  expected.insert({"ozt_tup_kernel_reduce_pi04l", "ozt_tup_kernel_dtanh_callout", "ozt_tup_kernel_stanh_callout"});
   for (const std::string table : {"rcp_table_256", "double_rcp_table_256", "log_table_256", "logl_table_256",
                                   "expl_table_256", "atanl_table_128"})
     expected.insert("ozt_tup_core_" + table);

@@ -17,9 +17,6 @@ template <class T, class F>
 void polynomialOfRest(const char* name, F f, int steps, int degree, const Real& largestArgument) {
   const Real perPi = 1 / Real::pi(), missing = perPi - Real(static_cast<double>(static_cast<T>(perPi)));
   const Real largest = Real::pi() * (Real(0.5) / steps + largestArgument * sqrt(missing * missing));
-  const auto part = [&](const Real& r2) { return f(sqrt(r2)) - 1; };
-  const Real to = largest * largest, from = to / 64;  // an error next to 0 is lost in the 1
-  const auto c = minimax([&](const Real& r2) { return part(r2) / r2; }, from, to, degree,
-                         [&](const Real& r2) { return part(r2) / (1 + part(r2)); });
+  const auto c = minimaxBehind1(f, largest, degree);
   specialised<T>(name, ", " + std::to_string(steps), degree + 1, [&](int i) { return c[i]; });
 }
