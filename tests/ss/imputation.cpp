@@ -1,12 +1,13 @@
 // Imputations against the same chain of draws in plain steps, one observation at a time.
 #include <gmock/gmock.h>
+#include <gsl/gsl_fit.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
+#include <cstring>
 #include <functional>
-#include <map>
+#include <numeric>
 #include <random>
 #include <vector>
 
@@ -321,6 +322,138 @@ TYPED_TEST(Imputation, DrawsWhatPlainStepsDraw) {
   expectChain<T, std::int32_t>(3, 200, 0.5, true);     // some observations have no value at all
   expectChain<T, std::int64_t>(2, 20000, 0.2, false);  // more than are worked on at a time
   expectChain<T, std::int64_t>(66, 300, 0.02, true);
+}
+
+// Two variables, the second of which isn't always there: its regression on the first one, where both are, is the most
+// likely one for all.
+TEST(ImputationOfDoubles, StartsFromTheMostLikelyDistribution) {
+  Incomplete<double> data(2, correlated<double>(2, 500, 0));
+  std::vector<double> both[2];
+  for (int i = 0; i < 500; ++i)
+    if (i % 3 == 0)
+      data.x[2 * i + 1] = missing<double>;
+    else
+      for (int j = 0; j < 2; ++j) both[j].push_back(data.x[2 * i + j]);
+  const std::size_t n = both[0].size();
+  double c0, c1, c00, c01, c11, squares;
+  gsl_fit_linear(both[0].data(), 1, both[1].data(), 1, n, &c0, &c1, &c00, &c01, &c11, &squares);
+
+  data.parameters = {1000, 1, 1e-15, 1, 167};
+  const std::vector<double> x = data.x;
+  SSTask task = data.task();
+  ASSERT_EQ(impute<double>(&task), 0);
+  const Vector z = Gaussians<double>().draw(167);
+  for (int i = 0; i < 167; ++i)
+    ASSERT_NEAR(data.simulated[i], c0 + c1 * x[6 * i] + std::sqrt(squares / n) * z[i], 1e-12) << i;
+}
+
+TYPED_TEST(Imputation, MovesWithTheData) {
+  using T = TypeParam;
+  const int p = 3;
+  const double shift = sizeof(T) == 8 ? 1e8 : 1000;
+  std::vector<T> simulated, estimates;
+  for (const double moved : {0., 0., shift}) {
+    Incomplete<T> data(p, correlated<T>(p, 1000, 0.2, moved));
+    data.parameters = {1000, 3, T(1e-5), 2, data.parameters[4]};
+    SSTask task = data.task();
+    ASSERT_EQ(impute<T>(&task), 0);
+    for (T& value : data.simulated) value -= static_cast<T>(moved);
+    for (std::size_t i = 0; i < data.estimates.size(); ++i)
+      if (i % (p * (p + 3) / 2) < p) data.estimates[i] -= static_cast<T>(moved);
+    if (simulated.empty()) {
+      simulated = data.simulated;
+      estimates = data.estimates;
+    } else if (moved == 0) {  // equal calls give equal results
+      ASSERT_EQ(data.simulated, simulated);
+      ASSERT_EQ(data.estimates, estimates);
+    } else {
+      expectNear(data.simulated, {simulated.begin(), simulated.end()}, 1e-3);
+      expectNear(data.estimates, {estimates.begin(), estimates.end()}, 1e-3);
+    }
+  }
+}
+
+TEST(ImputationOfDoubles, ReadsItsParameters) {
+  const std::vector<double> x = correlated<double>(3, 100, 0.2);
+  const double count = std::ranges::count_if(x, isMissing<double>);
+  const double nan = std::numeric_limits<double>::quiet_NaN();
+  const auto results = [&](const std::vector<double>& parameters, std::vector<double> prior = {}) {
+    Incomplete<double> data(3, x);
+    data.prior = std::move(prior);
+    data.parameters = {50, 30, 0.001, 1, count};
+    SSTask task = data.task();
+    std::ranges::copy(parameters, data.parameters.begin());
+    EXPECT_EQ(impute<double>(&task), 0);
+    return data.estimates;
+  };
+  const std::vector<double> usual = results({50, 30, 0.001, 1, count});
+  EXPECT_EQ(results({-1, 0.5, 0, 1.9, count + 0.9}), usual);
+  EXPECT_EQ(results({nan, nan, -1, 1, count}), usual);
+  EXPECT_NE(results({1, 30, 0.001, 1, count}), usual);
+  EXPECT_EQ(results({1, 30, nan, 1, count}), results({50, 30, 1e9, 1, count}));
+  // A prior that is too short isn't one; a negative weight is none.
+  EXPECT_EQ(results({50, 30, 0.001, 1, count}, std::vector<double>(10, 1.0)), usual);
+  EXPECT_EQ(results({50, 30, 0.001, 1, count}, {5, 5, 5, -2, 2, 0, 0, 0, 0, 0, 0}), usual);
+}
+
+TEST(ImputationOfDoubles, RefusesWhatItCannotDo) {
+  using Data = Incomplete<double>;
+  const double m = missing<double>, nan = std::numeric_limits<double>::quiet_NaN();
+  const std::vector<double> some = {1, 2, m, 4, 5, 7, 3, m, 0, 1, 2, 5};  // two variables
+  struct Case {
+    int status;
+    std::function<void(Data&, SSTask&)> change;
+    std::vector<double> x = {};
+    std::uint32_t method = SSMethodMultipleImputation;
+  };
+  std::int64_t zero = 0;
+  const Case cases[] = {
+      {0, [](Data&, SSTask&) {}},
+      {0, [](Data&, SSTask& t) { t.simulatedValues = {}, t.simulatedValuesCount = {}; }},
+      {0, [](Data&, SSTask& t) { t.imputationEstimates = {}; }},
+      {0, [&](Data&, SSTask& t) { t.imputationEstimatesCount = {&zero}; }},
+      {SSStatusBadDimension, [](Data& d, SSTask&) { d.p = 0; }},
+      {SSStatusBadStorage, [](Data&, SSTask& t) { t.observationStorage = {}; }},
+      {SSStatusBadStorage, [](Data& d, SSTask&) { d.storage = 0x30000; }, {}, 0},
+      {SSStatusNoObservations, [](Data&, SSTask& t) { t.observations = {}; }},
+      {SSStatusNoMissingValuesParams, [](Data&, SSTask& t) { t.missingValuesParams = {}; }},
+      {SSStatusNoMissingValuesParamCount, [](Data&, SSTask& t) { t.missingValuesParamCount = {}; }},
+      {SSStatusBadMissingValuesParamCount, [](Data& d, SSTask&) { d.parameterCount = 4; }},
+      {SSStatusNoSimulatedValuesCount, [](Data&, SSTask& t) { t.simulatedValuesCount = {}; }},
+      {SSStatusNoSimulatedValues, [](Data&, SSTask& t) { t.simulatedValues = {}; }},
+      {SSStatusNoMissingValuesResult,
+       [](Data&, SSTask& t) { t.simulatedValues = {}, t.simulatedValuesCount = t.imputationEstimatesCount = {}; }},
+      {SSStatusBadMethod, [](Data&, SSTask&) {}, {}, SSMethodFast},
+      {SSStatusBadMissingValuesCount, [](Data& d, SSTask&) { d.parameters[4] = 3; }},
+      {SSStatusBadMissingValuesCount, [](Data& d, SSTask&) { d.parameters[4] = 2; }, {1, 2, m, nan, 5, 7}},
+      {SSStatusBadMissingValuesParams,
+       [](Data&, SSTask& t) { t.simulatedValues = t.imputationEstimates; },
+       {1, 2, 3, 4}},
+      {SSStatusBadMissingValuesParams, [](Data& d, SSTask&) { d.parameters[3] = 0; }},
+      {SSStatusBadSimulatedValuesCount, [](Data& d, SSTask&) { --d.simulatedCount; }},
+      {SSStatusBadImputationEstimatesCount, [](Data& d, SSTask&) { ++d.estimatesCount; }},
+      {SSStatusBadImputationEstimatesCount, [](Data& d, SSTask&) { d.parameters[1] = 1e18; }},
+      // The second variable is the first one, so that nothing remains to be drawn; or it never changes.
+      {SSStatusImputationRootFailed,
+       [](Data& d, SSTask& t) {
+         t.imputationStart = {(d.start = {2, 2, 1, 1, 1}).data()};
+       },
+       {1, 1, 2, 2, 3, 3, 4, 4, 0, m}},
+      {SSStatusPosteriorRootFailed, [](Data&, SSTask&) {}, {1, 1, 2, 1, 3, 1, m, 1, 0, 1}},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    Data data(2, c.x.empty() ? some : c.x);
+    SSTask task = data.task();
+    c.change(data, task);
+    const std::vector<double> x = data.x;
+    EXPECT_EQ(impute<double>(&task, c.method), c.status);
+    if (c.status < 0 && c.status > -5000) {
+      EXPECT_EQ(std::memcmp(x.data(), data.x.data(), x.size() * sizeof(double)), 0);
+      EXPECT_THAT(data.simulated, testing::Each(-77));
+      EXPECT_THAT(data.estimates, testing::Each(-77));
+    }
+  }
 }
 
 }  // namespace
