@@ -1,5 +1,5 @@
 // Summary statistics of 100 variables, beside reading the data, OpenBLAS, GSL and a plain loop; order statistics of a
-// million normal numbers, beside GSL, the C++ library and Highway's sort.
+// million normal numbers, beside GSL, the C++ library and Highway's sort; missing values beside Amelia.
 #include <benchmark/benchmark.h>
 #include <gsl/gsl_rstat.h>
 #include <gsl/gsl_statistics_double.h>
@@ -7,8 +7,12 @@
 #include <omp.h>
 
 #include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <limits>
 #include <numeric>
 #include <random>
+#include <string>
 #include <vector>
 
 #include "platform/linear_algebra.hpp"
@@ -232,6 +236,61 @@ void stream(benchmark::State& state) {
   }
 }
 
+// ---- Missing values: a tenth of 20,000 by 10.
+
+/// Amelia is an R package: r-cran-amelia.
+void amelia(benchmark::State& state, int imputations) {
+  const std::string script =
+      "set.seed(1); x <- rnorm(20000) + matrix(rnorm(2e5), ncol = 10); x[runif(2e5) < 0.1] <- NA;"
+      "cat(system.time(Amelia::amelia(x, p2s = 0, m = " +
+      std::to_string(imputations) + "))[['elapsed']])";
+  for (auto _ : state) {
+    std::FILE* const r = popen(("Rscript -e \"" + script + "\" 2> /dev/null").c_str(), "r");
+    double seconds;
+    const bool found = r != nullptr && std::fscanf(r, "%lf", &seconds) == 1;
+    if (r != nullptr) pclose(r);
+    if (!found) return state.SkipWithError("r-cran-amelia isn't installed");
+    state.SetIterationTime(seconds);
+  }
+}
+
+template <class T>
+void impute(benchmark::State& state, int imputations, int iterations) {
+  const std::int64_t variables = 10, n = 20'000, storage = SSStorageColumns, parameterCount = 5;
+  std::mt19937 random;
+  std::vector<T> x;
+  std::int64_t missing = 0;
+  for (std::int64_t i = 0; i < n; ++i) {
+    std::normal_distribution<T> normal;
+    const T common = normal(random);
+    for (std::int64_t j = 0; j < variables; ++j)
+      if (random() % 10 == 0) {
+        x.push_back(std::copysign(std::numeric_limits<T>::quiet_NaN(), T(-1)));
+        ++missing;
+      } else {
+        x.push_back(common + normal(random));
+      }
+  }
+  std::vector<T> parameters = {0, T(iterations), 0, T(imputations), T(missing)}, simulated(imputations * missing);
+  const std::int64_t simulatedCount = simulated.size();
+  for (auto _ : state) {
+    state.PauseTiming();
+    std::vector<T> completed = x;
+    SSTask task{.intWidthFlag = 1,
+                .dimension = {&variables},
+                .observationCount = {&n},
+                .observations = {completed.data()},
+                .observationStorage = {&storage}};
+    task.missingValuesParamCount = {&parameterCount};
+    task.missingValuesParams = {parameters.data()};
+    task.simulatedValuesCount = {&simulatedCount};
+    task.simulatedValues = {simulated.data()};
+    state.ResumeTiming();
+    const auto entry = std::is_same_v<T, double> ? _gakdSSMissingValues : _gaksSSMissingValues;
+    if (entry(&task, 0, SSMethodMultipleImputation, nullptr) != 0) return state.SkipWithError("refused");
+  }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -277,5 +336,14 @@ int main(int argc, char** argv) {
   add("extremes, rows, one thread", extremes, SSStorageRows);
   add("GSL running quantile", gslStream);
   add("running quantile", stream);
+
+  for (const int m : {1, 5})
+    benchmark::RegisterBenchmark(("Amelia, " + std::to_string(m)).c_str(), amelia, m)
+        ->Unit(benchmark::kMillisecond)
+        ->UseManualTime()
+        ->MinTime(1);
+  add("imputation, 1 of 1 iteration", impute<double>, 1, 1);
+  add("imputation, 1 of 1 iteration, float", impute<float>, 1, 1);
+  add("imputations, 5 of 30 iterations", impute<double>, 5, 30);
   benchmark::RunSpecifiedBenchmarks();
 }
