@@ -207,6 +207,7 @@ LANES_REAL(double, pd, __m512d, __mmask8, std::uint64_t, 64)
 /// Sixteen doubles in two registers, for singles that need more digits on their way. Each step is taken in both halves
 /// before the next one, which keeps the processor busier than one half after the other.
 struct Doubles {
+  using Element = double;
   using Half = Vec<double>;
   Half first, second;
   Doubles(Half first, Half second) : first(first), second(second) {}

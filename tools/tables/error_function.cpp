@@ -1,9 +1,9 @@
 // The integrals of exp(-t^2) in rows, from the nearest of which a kernel goes on to its argument: the value and what it
-// lacks, the slope with its sign turned and what it lacks.
+// lacks, the slope with its sign turned and what it lacks. For singles erf x / x also comes as polynomials in x^2.
 #include <functional>
 #include <string>
 
-#include "tools/tables/real.hpp"
+#include "tools/tables/minimax.hpp"
 
 namespace {
 using Function = std::function<Real(const Real&)>;
@@ -31,6 +31,17 @@ void tails(const std::string& type, int steps, int scale, double lastErfc, doubl
       "tailRows<" + type + ", true>", steps, lastNormal, scale, [&](const Real& y) { return erfc(y / root) / 2; },
       [&](const Real& y) { return erfSlope(y / root) / root / 2; });
 }
+
+/// For x^2 up to `end`. Where it says `squared`, the kernel squares the polynomial.
+void quotient(const char* name, double end, int degree, bool squared) {
+  const auto f = [&](const Real& x2) {
+    const Real x = sqrt(x2), y = static_cast<double>(x) < 0x1p-99 ? erfSlope(0) : erf(x) / x;
+    return squared ? sqrt(y) : y;
+  };
+  const auto c = minimax(
+      f, 0, end, degree, [](const Real&) { return Real(1); }, 200);
+  table<double>(name, degree + 1, [&](int i) { return c[i]; });
+}
 }  // namespace
 
 int main() {
@@ -40,4 +51,6 @@ int main() {
   std::puts("template <class, bool isNormal> constexpr int tailRows = 0;");
   tails<float>("float", 64, 64, 10.0625, 14.1875);
   tails<double>("double", 128, 128, 27.25, 38.5);
+  quotient("erfQuotientHA", 0x1.d604fep3, 16, false);
+  quotient("erfQuotientLA", 0x1.ab18b4p3, 12, true);
 }
