@@ -30,5 +30,5 @@ int main() {
   };
   print("inverseErrorCubics", columns(1, 3, 32, 1));
   print("inverseErrorColumns", columns(2, 5, 48, 1));
-  print("inverseNormalColumns", columns(2, 5, 48, sqrt(Real(2))));
+  print("inverseNormalColumns", columns(4, 4, 96, sqrt(Real(2))));
 }

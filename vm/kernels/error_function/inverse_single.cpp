@@ -1,7 +1,7 @@
 // The inverses of erf, erfc and the normal distribution function, single precision: e g(1 - |e|). For HA g is one cubic
-// for each 32nd of a binade, in doubles. LA has one of degree 5 for each half of a binade, EP a cubic for each binade;
-// their coefficients stay in registers.
-// Worst errors found: HA 0.508 ulp, LA 3.22 (ErfInv 2.75), EP 1.38e-4.
+// for each 32nd of a binade, in doubles. EP has a cubic for each binade, LA a polynomial of degree 5 for each half or,
+// for the normal distribution, of degree 4 for each quarter; their coefficients stay in registers. Worst errors found:
+// HA 0.508 ulp, LA 3.22 (ErfInv 2.75), EP 1.38e-4.
 #include "inverse_error_single.inc"
 #include "vm/frame/exports.hpp"
 #include "vm/kernels/error_function/inverse.hpp"
@@ -22,10 +22,12 @@ struct Inverse : Unary<float, N> {
       r = toSingle(Doubles(precise(wide.first), precise(wide.second)));
       return ~lessEqual<C>(V(least), t);
     }
-    if constexpr (A == LA)
-      r = polynomialOf<22, 6>(f == OfCdfNorm ? inverseNormalColumns : inverseErrorColumns, t) * e;
-    else
+    if constexpr (A == EP)
       r = polynomialOf<23, 4>(inverseErrorCubics, t) * (f == OfCdfNorm ? e * 0x1.6a09e6p0f : e);
+    else if constexpr (f == OfCdfNorm)
+      r = polynomialOf<21, 5>(inverseNormalColumns, t) * e;
+    else
+      r = polynomialOf<22, 6>(inverseErrorColumns, t) * e;
     return less<C>(t, V(least));
   }
 
@@ -49,11 +51,18 @@ struct Inverse : Unary<float, N> {
     const V r = t - V(interval << dropped);
     const auto c = [&](int i) __attribute__((always_inline)) {
       const float* column = columns + length * i;
-      const V first = lookup(load(column), load(column + 16), k);
-      return length == 32 ? first : select(k >= 32, lookup(load(column + 32), k), first);
+      V r = lookup(load(column), load(column + 16), k);
+      if constexpr (length == 48) r = select(k >= 32, lookup(load(column + 32), k), r);
+      if constexpr (length == 96) {
+        r = select(k >= 32, lookup(load(column + 32), load(column + 48), k), r);
+        r = select(k >= 64, lookup(load(column + 64), load(column + 80), k), r);
+      }
+      return r;
     };
-    if constexpr (coefficients == 4) return polynomial(r, c(0), c(1), c(2), c(3));
-    return polynomial(r, c(0), c(1), c(2), c(3), c(4), c(5));
+    return [&]<int... i>(std::integer_sequence<int, i...>) __attribute__((always_inline)) {
+      return polynomial(r, c(i)...);
+    }
+    (std::make_integer_sequence<int, coefficients>());
   }
 };
 template <Accuracy A>
