@@ -21,4 +21,31 @@ void runTasks(const ThreadingServices* threading, std::int64_t count, std::int64
                          });
 }
 
+/// The same, and finish(index, thread) after each task: one at a time, by increasing index.
+template <class Task, class Finish>
+void runTasksInOrder(const ThreadingServices* threading, std::int64_t count, std::int64_t threads, const Task& task,
+                     const Finish& finish) {
+  if (threads < 2) {
+    for (std::int64_t i = 0; i < count; ++i) {
+      task(i, std::int64_t{0});
+      finish(i, std::int64_t{0});
+    }
+    return;
+  }
+  struct Context {
+    const ThreadingServices* threading;
+    const Task& task;
+    const Finish& finish;
+  } context{threading, task, finish};
+  threading->parallelForOrdered(
+      count, threads, &context, [](std::int64_t index, std::int64_t thread, std::int64_t token, void* context) {
+        const Context& both = *static_cast<Context*>(context);
+        both.task(index, thread);
+        both.threading->ordered(index, thread, token, context,
+                                [](std::int64_t index, std::int64_t thread, std::int64_t, void* context) {
+                                  static_cast<Context*>(context)->finish(index, thread);
+                                });
+      });
+}
+
 }  // namespace core

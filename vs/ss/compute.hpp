@@ -165,3 +165,26 @@ OZT_EXPORT int _gakdSSRobustCovariance(SSTask* task, std::uint64_t estimates, st
                                        const ThreadingServices* services);
 OZT_EXPORT int _gaksSSRobustCovariance(SSTask* task, std::uint64_t estimates, std::uint32_t method,
                                        const ThreadingServices* services);
+
+/// The covariance, and the correlation with variances on its diagonal, of the variables with index 1 where those with
+/// index -1 are held fixed: of the task's covariance matrix, or else of its correlation matrix, which must have the
+/// variances on its diagonal. SSMethodFast.
+OZT_EXPORT int _gakdSSPartialCovariance(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                                        const ThreadingServices* services);
+OZT_EXPORT int _gaksSSPartialCovariance(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                                        const ThreadingServices* services);
+
+/// A correlation matrix close to one that isn't positive definite. One that is gets copied, and the status
+/// SSStatusCorrelationIsFine. SSMethodSpectral.
+OZT_EXPORT int _gakdSSCorParametrization(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                                         const ThreadingServices* services);
+OZT_EXPORT int _gaksSSCorParametrization(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                                         const ThreadingServices* services);
+
+/// Means and covariances of groups of observations, and those of all groups together: the mean of all observations, and
+/// the covariance about the means of their groups. Groups are numbered from 0. The estimates of those with the flag 1
+/// lie one behind the other; a covariance comes with its mean. SSMethodOnePass.
+OZT_EXPORT int _gakdSSPooledCovariance(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                                       const ThreadingServices* services);
+OZT_EXPORT int _gaksSSPooledCovariance(SSTask* task, std::uint64_t estimates, std::uint32_t method,
+                                       const ThreadingServices* services);

@@ -87,7 +87,6 @@ class Computation {
   void work(std::int64_t thread);
   void add(State<T>& state, std::int64_t first, std::int64_t end);
   void shift(State<T>& state, T weight, const T* centre);
-  void merge(State<T>& to, const State<T>& from);
   void clear(State<T>& state);
   void addTiles(const ThreadingServices* services);
   void moveProducts(T weight);
@@ -229,42 +228,9 @@ void Computation<T>::work(std::int64_t thread) {
       State<T>& second = states[threads + thread];
       clear(second);
       add(second, first, next);
-      merge(state, second);
+      merge(keep, twoPass, p, second, state);
     }
   }
-}
-
-/// Adds what another state knows, as if its observations had come behind.
-template <class T>
-void Computation<T>::merge(State<T>& to, const State<T>& from) {
-  if (from.weight == 0) return;
-  const T sum = to.weight + from.weight, inverse = 1 / sum, a = to.weight * inverse, b = from.weight * inverse;
-  const T both = to.weight * b;
-  const T *means = to.average[0], *others = from.average[0];
-  if (from.products != nullptr)
-    for (std::int64_t i = 0; i < p; ++i) {
-      const T factor = both * (others[i] - means[i]);
-      for (std::int64_t j = 0; j <= i; ++j) {
-        T& product = to.products[i * p + j];
-        product = std::fma(factor, others[j] - means[j], product + from.products[i * p + j]);
-      }
-    }
-  const auto& [sum2, sum3, sum4] = to.central;
-  for (std::int64_t j = 0; j < p && keep.centrals > 0; ++j) {
-    const T d = others[j] - means[j], square = d * d, other2 = from.central[0][j];
-    if (keep.centrals > 2) {
-      const T second = 6 * (a * a * other2 + b * b * sum2[j]), third = 4 * (a * from.central[1][j] - b * sum3[j]);
-      sum4[j] += from.central[2][j] + square * (both * (a * a - a * b + b * b) * square + second) + d * third;
-    }
-    if (keep.centrals > 1)
-      sum3[j] += from.central[1][j] + d * (both * (a - b) * square + 3 * (a * other2 - b * sum2[j]));
-    sum2[j] = std::fma(square, both, sum2[j] + other2);
-  }
-  for (int k = twoPass ? 1 : 0; k < keep.averages; ++k)
-    for (std::int64_t j = 0; j < p; ++j)
-      to.average[k][j] = std::fma(from.weight, from.average[k][j], to.weight * to.average[k][j]) * inverse;
-  to.weight = sum;
-  to.squares += from.squares;
 }
 
 /// What earlier calls, or the caller, left in the task.
@@ -473,7 +439,7 @@ int Computation<T>::run(const ThreadingServices* services) {
     services->team(threads, this, [](std::int64_t thread, std::int64_t, std::int64_t, void* context) {
       static_cast<Computation*>(context)->work(thread);
     });
-    for (std::int64_t thread = 1; thread < threads; ++thread) merge(state, states[thread]);
+    for (std::int64_t thread = 1; thread < threads; ++thread) merge(keep, twoPass, p, states[thread], state);
     if (tiled) addTiles(services);
     if (earlierMeans && earlierWeight > 0) moveProducts(earlierWeight);
     if (T* accumulated = task.accumulatedWeights; accumulated != nullptr) {

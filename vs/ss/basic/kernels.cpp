@@ -381,6 +381,38 @@ void powers(Orders keep, bool products, const Observations<T>& data, std::int64_
 }
 
 template <class T>
+void merge(Orders keep, bool meansGiven, std::int64_t p, const State<T>& from, State<T>& to) {
+  if (from.weight == 0) return;
+  const T sum = to.weight + from.weight, inverse = 1 / sum, a = to.weight * inverse, b = from.weight * inverse;
+  const T both = to.weight * b;
+  const T *means = to.average[0], *others = from.average[0];
+  if (from.products != nullptr)
+    for (std::int64_t i = 0; i < p; ++i) {
+      const T factor = both * (others[i] - means[i]);
+      for (std::int64_t j = 0; j <= i; ++j) {
+        T& product = to.products[i * p + j];
+        product = std::fma(factor, others[j] - means[j], product + from.products[i * p + j]);
+      }
+    }
+  const auto& [sum2, sum3, sum4] = to.central;
+  for (std::int64_t j = 0; j < p && keep.centrals > 0; ++j) {
+    const T d = others[j] - means[j], square = d * d, other2 = from.central[0][j];
+    if (keep.centrals > 2) {
+      const T second = 6 * (a * a * other2 + b * b * sum2[j]), third = 4 * (a * from.central[1][j] - b * sum3[j]);
+      sum4[j] += from.central[2][j] + square * (both * (a * a - a * b + b * b) * square + second) + d * third;
+    }
+    if (keep.centrals > 1)
+      sum3[j] += from.central[1][j] + d * (both * (a - b) * square + 3 * (a * other2 - b * sum2[j]));
+    sum2[j] = std::fma(square, both, sum2[j] + other2);
+  }
+  for (int k = meansGiven ? 1 : 0; k < keep.averages; ++k)
+    for (std::int64_t j = 0; j < p; ++j)
+      to.average[k][j] = std::fma(from.weight, from.average[k][j], to.weight * to.average[k][j]) * inverse;
+  to.weight = sum;
+  to.squares += from.squares;
+}
+
+template <class T>
 void productsOfTile(const Observations<T>& data, std::int64_t first, std::int64_t end, const T* means, std::int64_t top,
                     std::int64_t left, T* tile) {
   std::fill_n(tile, tileWidth<T> * tileWidth<T>, T(0));
@@ -397,6 +429,7 @@ void productsOfTile(const Observations<T>& data, std::int64_t first, std::int64_
 #define KERNELS(T)                                                                                         \
   template void onePass(Orders, bool, const Observations<T>&, std::int64_t, std::int64_t, State<T>&);      \
   template void powers(Orders, bool, const Observations<T>&, std::int64_t, std::int64_t, State<T>&);       \
+  template void merge(Orders, bool, std::int64_t, const State<T>&, State<T>&);                             \
   template void productsOfTile(const Observations<T>&, std::int64_t, std::int64_t, const T*, std::int64_t, \
                                std::int64_t, T*);
 KERNELS(float)

@@ -38,6 +38,10 @@ template <class T>
 void powers(Orders keep, bool products, const Observations<T>& data, std::int64_t first, std::int64_t end,
             State<T>& state);
 
+/// Adds what another state knows, as if its observations had come behind. Means that are given stay as they are.
+template <class T>
+void merge(Orders keep, bool meansGiven, std::int64_t p, const State<T>& from, State<T>& to);
+
 /// The matrix of cross-products in square tiles, which threads can share out.
 template <class T>
 constexpr int tileWidth = 1024 / sizeof(T);
