@@ -439,6 +439,8 @@ TEST(ImputationOfDoubles, RefusesWhatItCannotDo) {
          t.imputationStart = {(d.start = {2, 2, 1, 1, 1}).data()};
        },
        {1, 1, 2, 2, 3, 3, 4, 4, 0, m}},
+      // What C calls NAN is a value, with which nothing can be computed.
+      {SSStatusImputationRootFailed, [](Data&, SSTask&) {}, {1, 2, m, 1, nan, 5, 7, 3, 0, 1, 2, 5}},
       {SSStatusPosteriorRootFailed, [](Data&, SSTask&) {}, {1, 1, 2, 1, 3, 1, m, 1, 0, 1}},
   };
   for (const Case& c : cases) {
