@@ -1,5 +1,6 @@
 #pragma once
 
+#include "hyperbolic.inc"
 #include "simd/pairs.hpp"
 #include "simd/polynomial.hpp"
 #include "vm/numerics/exponential.hpp"
@@ -8,20 +9,6 @@
 /// and 2^-k
 ///     2 cosh x = s cosh r + d sinh r,   2 sinh x = d cosh r + s sinh r.
 namespace vm {
-
-/// cosh r = 1 + r² p(r²) and sinh r = r + r³ q(r²) for |r| <= ln2/32, of singles up to half of that.
-template <class T>
-constexpr int coshOfRest = 0;
-template <class T>
-constexpr int sinhOfRest = 0;
-template <>
-inline constexpr double coshOfRest<double>[] = {0x1.0000000000004p-1, 0x1.5555555484f37p-5, 0x1.6c183da08f116p-10};
-template <>
-inline constexpr double sinhOfRest<double>[] = {0x1.5555555555543p-3, 0x1.1111111286a0cp-7, 0x1.a018d76da03dap-13};
-template <>
-inline constexpr float coshOfRest<float>[] = {0x1.00021ep-1};
-template <>
-inline constexpr float sinhOfRest<float>[] = {0x1.55559ap-3};
 
 /// Still to be added, and to be multiplied by 2^k.
 template <class T>
@@ -39,8 +26,10 @@ template <class T>
   const V k = integral<down>(s.k), up = s.power(), down = scale(back.power(), back.k - k);
   const Pair<V> sum = fastTwoSum(up, down), difference = fastTwoSum(up, -down);
   const V upLow = up * s.missing(), downLow = down * back.missing();
-  const V r = s.r, r2 = r * r, even = polynomial(r2, coshOfRest<T>) * r2,
-          cubic = polynomial(r2, sinhOfRest<T>) * r2 * r;
+  // cosh r - 1 and sinh r - r
+  constexpr int terms = V::count == 16 ? 1 : 3;
+  const V r = s.r, r2 = r * r;
+  const V even = polynomial(r2, coshOfRest<T, terms>) * r2, cubic = polynomial(r2, sinhOfRest<T, terms>) * r2 * r;
 
   const V coshLow = fma(sum.high, even, sum.low + (upLow + downLow));
   // Small x leave only the second term.
