@@ -4,7 +4,7 @@
 //
 // One of these roots is y divided by the other. s is ln(cosh s + sinh s), and t the angle of the point
 // (x, sin t cosh s). Differences cancel in m alone, and never so much that its error matters next to y.
-// Worst errors of each part in ulps: 0.54 (single) and 0.72 (double).
+// Worst errors of each part in ulps: 0.54 (single) and 0.75 (double).
 #include "vm/kernels/complex/by_doubles.hpp"
 #include "vm/kernels/complex/scalar.hpp"
 #include "vm/numerics/arc_tangent.hpp"
@@ -22,7 +22,7 @@ struct Root {
   Pair<V, Low> root;
   V half;
   explicit Root(Pair<V, Low> x) {
-    SquareRoot<V> s(x.high);
+    SquareRoot<V> s(x.high, min(reciprocalRootEstimate(x.high), V(0x1p520)));  // finite, so that the root of 0 is 0
     s.step();
     half = s.h;
     root.high = s.corrected(fnma(s.g, s.g, x.high));
@@ -39,7 +39,7 @@ struct Root {
   }
 };
 
-/// For x, y >= 0. Everything is NaN for 1, infinities, NaNs and numbers beyond 2^255.
+/// For x, y >= 0. The angles are NaN for infinities, NaNs and numbers beyond 2^255.
 template <class Low>
 class ArcCosine {
   static constexpr Accuracy accuracy = std::is_same_v<Low, V> ? HA : EP;
@@ -60,7 +60,7 @@ class ArcCosine {
     height = select(outside, smaller, greater.root) * cosh;
     const V perCosh = rootOfCosh.half + rootOfCosh.half;  // cosh s is the distance of the point
     lost = perCosh * perCosh * height.low;
-    // Rounding errors of smaller numbers may be lost.
+    // Rounding errors of smaller numbers could be lost.
     if constexpr (accuracy == HA) height.high = select(isTiny(x, 0x1p-450) | isTiny(y, 0x1p-450), V(NAN), height.high);
   }
 

@@ -3,7 +3,7 @@
 //     atanh(x + iy) = ln(1 + q) / 4 + i t / 2,   q = 4x / ((x - 1)^2 + y^2),
 //
 // where t is the angle of the point (1 - x^2 - y^2, 2y).
-// Worst errors of each part in ulps: 0.52 (single) and 0.70 (double).
+// Worst errors of each part in ulps: 0.52 (single) and 0.77 (double).
 #include "vm/numerics/arc_tangent.hpp"
 
 #include "vm/kernels/complex/by_doubles.hpp"
