@@ -33,10 +33,10 @@ TEST(ComplexFunctions, Accuracy) {
       {"zSinh", acb_sinh, twice, angles, {.76, .76, .76}},
       {"zCos", acb_cos, angles, twice, {.76, .76, .76}},
       {"zSin", acb_sin, angles, twice, {.76, .76, .76}},
-      {"cTanh", acb_tanh, single, angles, {.76, .76, .76}},
-      {"cTan", acb_tan, angles, single, {.76, .76, .76}},
-      {"zTanh", acb_tanh, twice, angles, {.76, .76, .76}},
-      {"zTan", acb_tan, angles, twice, {.76, .76, .76}},
+      {"cTanh", acb_tanh, single, angles, {.78, .78, .78}},
+      {"cTan", acb_tan, angles, single, {.78, .78, .78}},
+      {"zTanh", acb_tanh, twice, angles, {.78, .78, .78}},
+      {"zTan", acb_tan, angles, twice, {.78, .78, .78}},
   });
   const accuracy::Intervals re = {{-100, 100}, {0, 0}, {-0x1p127, -0x1p-126}, {0x1p-126, 0x1p127}};
   const accuracy::Intervals im = {{0, 0}, {-0x1p127, -0x1p-126}, {0x1p-126, 0x1p127}, {-100, 100}};

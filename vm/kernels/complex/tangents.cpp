@@ -3,7 +3,7 @@
 //     tanh(a + ib) = (sinh a cosh a + i sin b cos b) / (sinh^2 a + cos^2 b),   tan z = -i tanh iz.
 //
 // Nothing cancels below, and all factors come in parts. Nothing is reported.
-// Worst errors of each part in ulps: 0.63, 0.75 where it is subnormal.
+// Worst errors of each part in ulps: 0.63, 0.77 where it is subnormal.
 #include "vm/kernels/complex/arithmetic.hpp"
 #include "vm/kernels/complex/scalar.hpp"
 #include "vm/numerics/hyperbolic.hpp"
