@@ -127,6 +127,7 @@ TEST_F(Scalar, ReducesAnglesToWholeOctants) {
   EXPECT_NEAR(rest[0] + rest[1], 3 - 4 * quarter, 1e-16);
   EXPECT_EQ(reduce(3, 1, rest), 4);
   EXPECT_NEAR(rest[0] + rest[1], 3 - 3 * quarter, 1e-16);
+  for (const Real x : {0.L, -3.L, 0x1p-16440L, -0x1p16383L, Real(INFINITY), Real(NAN)}) reduce(x, 0, rest);  // no crash
   EXPECT_EQ(reduce(0x1p30L, 0, rest), 1367130551);
   EXPECT_NEAR(rest[0] + rest[1], static_cast<double>(0x1p30L - 1367130552 * quarter), 1e-9);
 }

@@ -1,6 +1,7 @@
 // The processor's own functions take arguments of a limited range. The steps here lead to them.
 #include "vm/numerics/long_double.hpp"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <utility>
@@ -37,13 +38,14 @@ long double scale(long double x, long double n) {
   return x;
 }
 
-/// x = octants·pi/4 + high + low, where the octants are rounded to an even number and count modulo 2^32.
+/// x/(pi/4) has so many whole octants, modulo 2^32. high + low is what x has more than an even number of octants next
+/// to it, at most pi/4.
 struct Reduced {
   std::uint32_t wholeOctants;
   long double high, low;
 };
 
-/// For x from 1/2 on. With an odd offset the octants are rounded to an odd number.
+/// For x from 1/2 on; of other numbers the result means nothing. With an odd offset the number next to x is odd.
 Reduced reduce(long double x, int offset = 0) {
   struct {
     std::uint64_t significand;
@@ -52,7 +54,7 @@ Reduced reduce(long double x, int offset = 0) {
   __builtin_memcpy(&bits, &x, 10);
 
   // x·4/pi as an integer of 256 bits, 224 of them behind the point. Bits of 4/pi before `first` give multiples of 2^32.
-  const int first = bits.exponent - 16383 + 33;
+  const int first = std::max((bits.exponent & 0x7FFF) - 16383 + 33, 0);
   std::uint64_t product[4];
   unsigned __int128 sum = 0;
   for (int i = 3; i >= 0; --i) {
@@ -119,7 +121,7 @@ long double tangent(long double x) {
 long double exponential(long double x, int power) {
   if (!std::isfinite(x)) return std::signbit(x) && !std::isnan(x) ? 0 : x;
   // Beyond 12000 the result is infinite or zero anyway.
-  x = x > 12000 ? 12000 : x < -12000 ? -12000 : x;
+  x = std::clamp(x, -12000.L, 12000.L);
   constexpr long double ln2High = 0xB17217F7D1CFp-48L, ln2Low = 0x79ABC9E3B39803F2p-112L;
   long double n = x * log2e;
   asm("frndint" : "+t"(n));
