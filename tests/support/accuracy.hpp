@@ -75,6 +75,11 @@ struct Row {
     whole = true;
     return *this;
   }
+  /// In ulps of this size at the first argument, unless the result is greater: for functions that swing around 0.
+  Row& inUlpsOf(double (*size)(double)) {
+    amplitude = size;
+    return *this;
+  }
   /// Measures with subnormal numbers flushed to zero.
   Row& flushing() {
     flush = TupModeFlushOn;
@@ -98,6 +103,7 @@ struct Row {
   Ulps bounds;
   long count = 1 << 17;
   bool whole = false;
+  double (*amplitude)(double) = nullptr;
   std::uint32_t flush = TupModeFlushOff;
   double most = INFINITY;
 };
@@ -261,7 +267,8 @@ void measure(const Operation& operation, const Row& row) {
         for (int j = 0; j < results; ++j)
           for (int i = 0; i < chunk; ++i) {
             const T result = out == 2 ? r[0][2 * i + j] : r[j][i];
-            const long double size = row.whole ? std::max(std::fabs(exact[i][0]), std::fabs(exact[i][1])) : exact[i][j];
+            long double size = row.whole ? std::max(std::fabs(exact[i][0]), std::fabs(exact[i][1])) : exact[i][j];
+            if (row.amplitude) size = std::max<long double>(std::fabs(size), row.amplitude(x[i][0]));
             own[accuracy][j].take({std::fabs(result) > row.most ? INFINITY : error(result, exact[i][j], size),
                                    {x[i][0], x[i][1]},
                                    {y[i][0], y[i][1]},

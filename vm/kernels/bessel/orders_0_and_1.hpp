@@ -1,0 +1,103 @@
+#pragma once
+
+#include "bessel.inc"
+#include "vm/numerics/logarithm.hpp"
+#include "vm/numerics/sine.hpp"
+
+/// J0, J1, Y0 and Y1 of 0 < x < infinity, in doubles for results of the type T. The ways of computing them differ by
+/// argument, and each is taken when one lane at least needs it:
+///   Y up to its first row    ln(x/z) J(x) and a rest, z being the first zero. Both vanish there and nothing cancels.
+///   15 or 16 rows, to 47.9   one for each zero z, f(x) = t p(t) with t = x - z
+///   beyond                   M sin θ; θ is x, some quarters of pi and a small rest, and reduced with these.
+/// So results are accurate for their own size, next to all zeros too.
+namespace vm {
+
+enum BesselFunction { J0, J1, Y0, Y1 };
+
+/// Row k begins at (k - phase) pi.
+template <BesselFunction f>
+inline constexpr double besselPhase = f == J0 || f == Y1 ? 0.75 : 0.25;
+
+namespace detail {
+/// A polynomial's value with what the last step loses.
+template <std::size_t n>
+[[gnu::always_inline]] inline Pair<Vec<double>> polynomialInParts(Vec<double> x, const double (&c)[n]) {
+  Vec<double> slope = c[n - 1];
+#pragma GCC unroll 20
+  for (int i = n - 2; i > 0; --i) slope = fma(slope, x, c[i]);
+  const Vec<double> sum = fma(slope, x, c[0]);
+  return {sum, fma(slope, x, Vec<double>(c[0]) - sum)};
+}
+
+template <BesselFunction f, class T>
+[[gnu::always_inline]] inline Vec<double> besselByLogarithm(Vec<double> x) {
+  using V = Vec<double>;
+  constexpr auto &perZero = besselPerFirstZero<f, double>, &square = besselFirstZeroSquared<f, double>;
+  // What stands for the logarithm of a subnormal x that counts as 0. Y0 has a finite value there in double precision.
+  constexpr double least = std::is_same_v<T, double> ? -0x1.77486e8cf858ep9 : -0x1p1000;
+
+  const V m = significand(x), quotient = m * perZero[0];
+  const V logarithm = ln<HA>(quotient, fma(m, perZero[1], fms(m, perZero[0], quotient)), exponent(x));
+  const V limited = max(logarithm, least);
+
+  const V s = fms(x, x, 4.5);
+  const auto p = polynomialInParts(s, besselWithLogarithm<f, T>), q = polynomialInParts(s, besselBesideLogarithm<f, T>);
+  const auto x2 = twoProduct(x, x), difference = twoSum(x2.high, V(-square[0]));
+  const auto rest = twoProduct(difference.high, q.high);
+  const V restLow = fma(difference.high, q.low, fma(difference.low + (x2.low - V(square[1])), q.high, rest.low));
+  if constexpr (f == Y1) return fma(limited * x, p.high, (rest.high + restLow) / x);
+  const auto first = twoProduct(limited, p.high), sum = twoSum(first.high, rest.high);
+  return sum.high + (sum.low + (fma(limited, p.low, first.low) + restLow));
+}
+
+template <BesselFunction f, class T>
+[[gnu::always_inline]] inline Vec<double> besselByRows(Vec<double> x) {
+  using V = Vec<double>;
+  constexpr auto& table = besselRows<f, T>;
+  constexpr int columns = std::size(table) / 16;
+  const auto row = toIntegers(fma(x, perPi<double>, besselPhase<f> - 0.5));
+  const auto column = [&](int i) { return lookup(load(table + 16 * i), load(table + 16 * i + 8), row); };
+
+  const V t = x - column(0) - column(1);
+  V p = column(columns - 1);
+#pragma GCC unroll 20
+  for (int i = columns - 2; i >= 2; --i) p = fma(p, t, column(i));
+  if constexpr (f == J0) return fma(t, p, select(row == V::Bits(0), V(1.0), V(0.0)));
+  return t * p;
+}
+
+template <BesselFunction f, class T>
+[[gnu::always_inline]] inline Vec<double> besselFarAway(Vec<double> x) {
+  using V = Vec<double>;
+  constexpr int order = f % 2, cosine = f < Y0 ? 8 : 0;
+  // 1/√x: the estimate times (1 - e)^(-1/2)
+  const V estimate = reciprocalRootEstimate(x), e = fnma(x * estimate, estimate, 1.0);
+  const V root = fma(estimate * e, polynomial(e, 0x1p-1, 0x1.8p-2, 0x1.4p-2, 0x1.18p-2), estimate);
+  const V inverse = root * root, v = inverse * inverse;
+
+  Angle<double> angle = reduceLarge(x);
+  const V more = inverse * polynomial(v, besselAngle<order, T>), high = angle.high + more;
+  angle = {angle.step + (cosine - 4 * (2 * order + 1)), high, angle.low + (angle.high - high + more)};
+  return root * polynomial(v, besselSize<order, T>) * sineCosine(angle).sine;
+}
+}  // namespace detail
+
+template <BesselFunction f, class T>
+[[gnu::always_inline]] inline Vec<double> bessel(Vec<double> x) {
+  using V = Vec<double>;
+  constexpr double firstRow = f == Y0   ? 0x1.921fb54442d18p1
+                              : f == Y1 ? 0x1.f6a7a2955385ep1
+                                        : 0,
+                   endOfRows = (16 - besselPhase<f>)*pi<double>[0];
+  constexpr V::Mask all = 0xFF;
+  const V::Mask isFar = notLess<Compare::Quiet>(x, endOfRows);
+  const V::Mask isNear = f < Y0 ? 0 : less<Compare::Quiet>(x, firstRow);
+  V r;
+  if ((isNear | isFar) != all) [[likely]]
+    r = detail::besselByRows<f, T>(x);
+  if constexpr (f >= Y0)
+    if (isNear != 0) r = select(isNear, detail::besselByLogarithm<f, T>(x), r);
+  if (isFar != 0) r = select(isFar, detail::besselFarAway<f, T>(x), r);
+  return r;
+}
+}  // namespace vm
