@@ -22,16 +22,20 @@ struct ThreadingServices;
   X(UserDef, __VA_ARGS__)         \
   X(UniUserDef, __VA_ARGS__)
 
-/// What kind of function is evaluated; also the slot in the evaluator tables below.
-#define DF_SPLINE_KINDS(X, ...) \
-  X(Linear, __VA_ARGS__)        \
-  X(Quadratic, __VA_ARGS__)     \
-  X(Cubic, __VA_ARGS__)         \
-  X(QuadSubb, __VA_ARGS__)      \
-  X(Arbitr, __VA_ARGS__)        \
-  X(StepLeft, __VA_ARGS__)      \
-  X(StepRight, __VA_ARGS__)     \
-  X(LookUp, __VA_ARGS__)
+/// Kinds of functions that have integrals, and what their integrators are called.
+#define DF_INTEGRABLE_KINDS(X, ...) \
+  X(Linear, Linear, __VA_ARGS__)    \
+  X(Quadratic, Quad, __VA_ARGS__)   \
+  X(Cubic, Cub, __VA_ARGS__)        \
+  X(QuadSubb, Subb, __VA_ARGS__)    \
+  X(Arbitr, Arb, __VA_ARGS__)       \
+  X(StepLeft, PwL, __VA_ARGS__)     \
+  X(StepRight, PwR, __VA_ARGS__)
+
+/// What kind of function is evaluated; also the slot in the tables below.
+#define DF_SPLINE_KINDS(X, ...)       \
+  DF_INTEGRABLE_KINDS(X, __VA_ARGS__) \
+  X(LookUp, , __VA_ARGS__)
 
 /// Constructions of splines.
 #define DF_CONSTRUCTIONS(X, ...) \
@@ -62,6 +66,13 @@ using DFSearchCallBack = int (*)(std::int64_t* count, const T* points, std::int6
 template <class T>
 using DFInterpolationCallBack = int (*)(std::int64_t* count, const std::int64_t* pieces, const T* points, T* results,
                                         void* params, void* unused);
+
+/// A caller's own integrals. It gets the number of intervals, which is 1, the cell of the left end, the left end, the
+/// cell of the right end and the right end, and writes the integral of function j to results[j].
+template <class T>
+using DFIntegrationCallBack = int (*)(std::int64_t* count, const std::int64_t* leftCell, const T* left,
+                                      const std::int64_t* rightCell, const T* right, T* results, void* params,
+                                      void* unused);
 
 /// The cell mode tells the search kernels of any width, and the evaluators, what the caller's arrays hold.
 inline constexpr std::int64_t DFCellModeWide = 1;     // the caller's integers are 64-bit
@@ -97,6 +108,35 @@ using DFEvaluator = int(std::int64_t nx, const T* nodes, std::int64_t xHint, con
                         std::int64_t resultsPerPoint, const std::int64_t* orderFlags,
                         DFInterpolationCallBack<T> callBack, void* callBackParams, T h);
 
+/// Integrates function `functionIndex` between pairs of limits whose cells are known; the integral of pair i goes to
+/// results[i]. Outside the partition the end pieces go on.
+/// With `hasPeakIntegrals`, peakIntegrals[2 j] is the integral of function j between the left ends of the cells
+/// peakCells 2 and 3, and peakIntegrals[2 j + 1] the one between 1 and 4. Search data and call-backs aren't read.
+template <class T>
+using DFIntegrator = int(std::int64_t nx, const T* nodes, std::int64_t xHint, const T* const* coeffPtrs,
+                         std::int64_t pairCount, const T* lower, const std::int64_t* lowerCells, const T* upper,
+                         const std::int64_t* upperCells, const T* ic, std::int64_t icType, const T* const* yPtrs,
+                         std::int64_t ny, std::int64_t functionIndex, std::int64_t yHint, std::int64_t order,
+                         std::int64_t lowerHint, std::int64_t upperHint, const T* lowerSearchHint,
+                         const T* upperSearchHint, T* results, DFIntegrationCallBack<T> leftCb, void* leftCbParams,
+                         DFIntegrationCallBack<T> rightCb, void* rightCbParams, DFIntegrationCallBack<T> interpCb,
+                         void* interpCbParams, std::int64_t hasPeakIntegrals, std::int64_t peakCell1,
+                         std::int64_t peakCell2, std::int64_t peakCell3, std::int64_t peakCell4, const T* peakIntegrals,
+                         T h);
+
+/// Integrates all functions. `rows` has a row of ny numbers for the answers of call-backs and one for each pair. The
+/// parts of an interval left of the partition, right of it and inside are left to the call-backs that there are.
+template <class T>
+using DFIntegratorWithCallBacks = int(std::int64_t nx, const T* nodes, std::int64_t xHint, const T* const* coeffPtrs,
+                                      std::int64_t pairCount, const T* lower, const std::int64_t* lowerCells,
+                                      const T* upper, const std::int64_t* upperCells, const T* ic, std::int64_t icType,
+                                      const T* const* yPtrs, std::int64_t ny, std::int64_t yHint, std::int64_t order,
+                                      const T* lowerSearchHint, const T* upperSearchHint, T* rows,
+                                      DFIntegrationCallBack<T> leftCb, void* leftCbParams,
+                                      DFIntegrationCallBack<T> rightCb, void* rightCbParams,
+                                      DFIntegrationCallBack<T> interpCb, void* interpCbParams,
+                                      std::int64_t intWidthFlag, T h);
+
 /// Builds the coefficients of a task's functions. The second argument isn't read.
 template <class T>
 using DFConstruction = int(DFTask1D<T>* task, std::int64_t unused, std::int64_t mode,
@@ -113,17 +153,32 @@ using DFInterpolation = int(DFTask1D<T>* task, std::int64_t interpType, std::int
                             DFInterpolationCallBack<T> interpCb, void* interpCbParams, DFSearchCallBack<T> searchCb,
                             void* searchCbParams, const ThreadingServices* threading);
 
+/// Integrals of all functions between `pairCount` pairs of limits. Hints of limits and search hints are those of a
+/// search. The integral of function j over pair i goes to results[i * ny + j] (resultHint 0, 0x20) or
+/// results[j * pairCount + i] (0x10, 0x80).
+template <class T>
+using DFIntegration = int(const DFTask1D<T>* task, std::int64_t unused, std::int64_t pairCount, const T* lower,
+                          std::int64_t lowerHint, const T* upper, std::int64_t upperHint, const T* lowerSearchHint,
+                          const T* upperSearchHint, T* results, std::int64_t resultHint,
+                          DFIntegrationCallBack<T> leftCb, void* leftCbParams, DFIntegrationCallBack<T> rightCb,
+                          void* rightCbParams, DFIntegrationCallBack<T> interpCb, void* interpCbParams,
+                          DFSearchCallBack<T> searchCb, void* searchCbParams, const ThreadingServices* threading);
+
 #define DF_SEARCH_KERNELS(Method, t, T)                                                               \
   OZT_EXPORT DFSearchKernel<T, std::int64_t, void> ozt_df_kernel_##t##DF##Method##Search1D;           \
   OZT_EXPORT DFSearchKernel<T, std::int32_t, std::int32_t> ozt_df_kernel_##t##DF##Method##Search1D32; \
   OZT_EXPORT DFSearchKernel<T, std::int64_t, std::int64_t> ozt_df_kernel_##t##DF##Method##Search1D64; \
   OZT_EXPORT DFSearchKernel<T, std::int64_t, std::int64_t> ozt_df_kernel_##t##DF##Method##Search1D64Pack;
 
-#define DF_EVALUATORS(Kind, t, T)                                                     \
+#define DF_EVALUATORS(Kind, Name, t, T)                                               \
   OZT_EXPORT DFEvaluator<T, std::int32_t> ozt_df_kernel_##t##_##Kind##SplineEval32;   \
   OZT_EXPORT DFEvaluator<T, std::int64_t> ozt_df_kernel_##t##_##Kind##SplineEval64;   \
   OZT_EXPORT DFEvaluator<T, std::int32_t> ozt_df_kernel_##t##_##Kind##SplineEval32CB; \
   OZT_EXPORT DFEvaluator<T, std::int64_t> ozt_df_kernel_##t##_##Kind##SplineEval64CB;
+
+#define DF_INTEGRATORS(Kind, Name, t, T)                                  \
+  OZT_EXPORT DFIntegrator<T> ozt_df_kernel_##t##_Integrate##Name##Spline; \
+  OZT_EXPORT DFIntegratorWithCallBacks<T> ozt_df_kernel_##t##_Integrate##Name##SplineCB;
 
 #define DF_CONSTRUCTION_ENTRY(Kind, t, T) OZT_EXPORT DFConstruction<T> ozt_df_kernel_##t##DF##Kind##Spline1D;
 
@@ -148,8 +203,10 @@ using DFInterpolation = int(DFTask1D<T>* task, std::int64_t interpType, std::int
                                                const ThreadingServices* threading);                                    \
   DF_CONSTRUCTIONS(DF_CONSTRUCTION_ENTRY, t, T)                                                                        \
   OZT_EXPORT DFInterpolation<T> ozt_df_kernel_##t##DFInterpolate1D;                                                    \
+  OZT_EXPORT DFIntegration<T> ozt_df_kernel_##t##DFIntegrate1D;                                                        \
   DF_SEARCH_METHODS(DF_SEARCH_KERNELS, t, T)                                                                           \
-  DF_SPLINE_KINDS(DF_EVALUATORS, t, T)
+  DF_SPLINE_KINDS(DF_EVALUATORS, t, T)                                                                                 \
+  DF_INTEGRABLE_KINDS(DF_INTEGRATORS, t, T)
 
 DF_OPERATIONS(s, float)
 DF_OPERATIONS(d, double)
@@ -167,7 +224,7 @@ template <class T, class Cell>
 struct Kernels;
 
 #define DF_SEARCH_ENTRY(Method, t, bits) ozt_df_kernel_##t##DF##Method##Search1D##bits,
-#define DF_EVALUATOR_ENTRY(Kind, t, form) ozt_df_kernel_##t##_##Kind##SplineEval##form,
+#define DF_EVALUATOR_ENTRY(Kind, Name, t, form) ozt_df_kernel_##t##_##Kind##SplineEval##form,
 #define DF_KERNELS(t, T, bits)                                                                                        \
   template <>                                                                                                         \
   struct Kernels<T, std::int##bits##_t> {                                                                             \
@@ -199,5 +256,6 @@ DF_KERNELS(d, double)
 
 #undef DF_SEARCH_KERNELS
 #undef DF_EVALUATORS
+#undef DF_INTEGRATORS
 #undef DF_CONSTRUCTION_ENTRY
 #undef DF_OPERATIONS

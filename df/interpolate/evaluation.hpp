@@ -6,10 +6,9 @@
 #include "df/exports.hpp"
 #include "df/grid.hpp"
 #include "df/interpolate/request.hpp"
-#include "simd/reals.hpp"
-#include "simd/rows.hpp"
+#include "df/pieces.hpp"
 
-/// What the evaluators of all spline kinds share: their arguments, and vectors of points, cells and coefficients.
+/// What the evaluators of all spline kinds share: their arguments.
 namespace df {
 
 /// The arguments of an evaluator; DFEvaluator says more. Function j is the j-th one of this call.
@@ -53,136 +52,6 @@ struct Evaluation {
     simd::storeRows(
         x, n, [&](int lane) { return to + row(point + lane) * resultsPerPoint; }, static_cast<int>(some));
   }
-};
-
-using simd::Reals;
-
-/// The cells, pieces or nodes of a vector of points.
-template <class T>
-class Indices {
- public:
-  using Mask = typename simd::Vec<T>::Mask;
-  static constexpr int count = simd::Vec<T>::count, parts = count / 8;
-
-  /// Lanes behind the first `n` repeat the first one.
-  Indices(Integers from, std::int64_t k, int n) {
-    for (int i = 0; i < parts; ++i) {
-      const auto mask = static_cast<__mmask8>(_bzhi_u32(0xffff, n) >> 8 * i);
-      if (from.wide) {
-        const auto* const p = static_cast<const std::int64_t*>(from.first) + k;
-        v_[i] = n == count ? _mm512_loadu_si512(p + 8 * i)
-                           : _mm512_mask_loadu_epi64(_mm512_set1_epi64(*p), mask, p + 8 * i);
-      } else {
-        const auto* const p = static_cast<const std::int32_t*>(from.first) + k;
-        v_[i] = _mm512_cvtepi32_epi64(n == count ? _mm256_loadu_si256(reinterpret_cast<const __m256i*>(p + 8 * i))
-                                                 : _mm256_mask_loadu_epi32(_mm256_set1_epi32(*p), mask, p + 8 * i));
-      }
-    }
-  }
-
-  /// Adds a number to some lanes.
-  Indices plus(std::int64_t number, Mask lanes = static_cast<Mask>(-1)) const {
-    Indices result = *this;
-    for (int i = 0; i < parts; ++i)
-      result.v_[i] =
-          _mm512_mask_add_epi64(v_[i], static_cast<__mmask8>(lanes >> 8 * i), v_[i], _mm512_set1_epi64(number));
-    return result;
-  }
-  Indices times(std::int64_t number) const {
-    Indices result = *this;
-    for (__m512i& v : result.v_) v = _mm512_mullo_epi64(v, _mm512_set1_epi64(number));
-    return result;
-  }
-  Indices clamped(std::int64_t low, std::int64_t high) const {
-    Indices result = *this;
-    for (__m512i& v : result.v_)
-      v = _mm512_min_epi64(_mm512_max_epi64(v, _mm512_set1_epi64(low)), _mm512_set1_epi64(high));
-    return result;
-  }
-
-  std::int64_t first() const { return _mm_cvtsi128_si64(_mm512_castsi512_si128(v_[0])); }
-  bool allAre(std::int64_t number) const {
-    unsigned equal = 0xff;
-    for (const __m512i& v : v_) equal &= _mm512_cmpeq_epi64_mask(v, _mm512_set1_epi64(number));
-    return equal == 0xff;
-  }
-  void store(std::int64_t* to) const {
-    for (int i = 0; i < parts; ++i) _mm512_storeu_si512(to + 8 * i, v_[i]);
-  }
-
-  /// To the nearest numbers.
-  Reals<T> real() const {
-    if constexpr (parts == 1)
-      return _mm512_cvt_roundepi64_pd(v_[0], simd::nearestEven);
-    else
-      return join(_mm512_cvt_roundepi64_ps(v_[0], simd::nearestEven),
-                  _mm512_cvt_roundepi64_ps(v_[1], simd::nearestEven));
-  }
-
-  /// The elements of an array. Neighbouring points often share one.
-  Reals<T> of(const T* array) const {
-    if (allAre(first())) return array[first()];
-    if constexpr (parts == 1)
-      return _mm512_i64gather_pd(v_[0], array, 8);
-    else
-      return join(_mm512_i64gather_ps(v_[0], array, 4), _mm512_i64gather_ps(v_[1], array, 4));
-  }
-  /// What f makes of each index.
-  template <class F>
-  Reals<T> each(F f) const {
-    if (allAre(first())) return f(first());
-    std::int64_t index[count];
-    T result[count];
-    store(index);
-#pragma GCC unroll 1
-    for (int i = 0; i < count; ++i) result[i] = f(index[i]);
-    return simd::load(result);
-  }
-  Reals<T> of(const Grid<T>& grid) const {
-    return grid.uniform ? fma(real(), Reals<T>(grid.h), Reals<T>(grid.x[0])) : of(grid.x);
-  }
-
- private:
-  static __m512 join(__m256 low, __m256 high) { return _mm512_insertf32x8(_mm512_castps256_ps512(low), high, 1); }
-
-  __m512i v_[parts];
-};
-
-template <class V>
-struct FourCoefficients {
-  V c[4];
-  V operator[](std::int64_t i) const { return c[i]; }
-};
-
-/// The coefficients of the pieces of a vector of points, `size` for each piece.
-template <class V>
-class Coefficients {
- public:
-  using T = typename V::Element;
-
-  Coefficients() = default;
-  Coefficients(const T* all, std::int64_t size, const Indices<T>& pieces)
-      : all_(all), size_(size), first_(pieces.first()), onePiece_(pieces.allAre(first_)) {
-    if (!onePiece_) pieces.store(pieces_);
-  }
-
-  std::int64_t size() const { return size_; }
-
-  /// Those of `count` powers, at most four, from one on.
-  [[gnu::always_inline]] FourCoefficients<V> read(std::int64_t power, int count) const {
-    if (onePiece_) {
-      const T* const c = all_ + size_ * first_ + power;
-      return {c[0], c[count > 1 ? 1 : 0], c[count > 2 ? 2 : 0], c[count > 3 ? 3 : 0]};
-    }
-    const auto [a, b, c, d] = simd::columns<T>([&](int lane) { return all_ + (size_ * pieces_[lane] + power); }, count);
-    return {a, b, c, d};
-  }
-
- private:
-  const T* all_;
-  std::int64_t size_, first_;
-  bool onePiece_;
-  alignas(64) std::int64_t pieces_[V::count];
 };
 
 }  // namespace df

@@ -35,7 +35,7 @@ using std::int64_t;
         .callBackParams = callBackParams,                                                                           \
     });                                                                                                             \
   }
-#define DF_KERNELS(Kind, t, T)                                                       \
+#define DF_KERNELS(Kind, Name, t, T)                                                 \
   DF_KERNEL(Kind, ozt_df_kernel_##t##_##Kind##SplineEval32, T, std::int32_t, false)  \
   DF_KERNEL(Kind, ozt_df_kernel_##t##_##Kind##SplineEval64, T, int64_t, false)       \
   DF_KERNEL(Kind, ozt_df_kernel_##t##_##Kind##SplineEval32CB, T, std::int32_t, true) \
