@@ -44,6 +44,36 @@ TEST(ScaledTrigonometric, Accuracy) {
   });
 }
 
+namespace {
+/// Multiples of 30 degrees of all sizes have the sines 0, 0.5, ?, 1, ?, 0.5 and so on, odd ones of 45 the tangents 1
+/// and -1.
+template <class T>
+void expectExactResults(const std::string& type) {
+  constexpr int n = 4096;
+  T x[n], sine[n], cosine[n], odd[n], tangent[n];
+  for (int i = 0; i < n; ++i) {
+    x[i] = std::ldexp(T(30 * (i % 36 - 18)), i % (std::numeric_limits<T>::max_exponent - 10));
+    odd[i] = 45 * (std::ldexp(T(i % 64), i % (std::numeric_limits<T>::digits - 13)) * 2 + 1);
+  }
+  const auto call = [&](const char* name, T* a, T* r) {
+    callUnitStride(findOperation(type + name)->entry(HA), n, {a, r, nullptr});
+  };
+  call("Sind", x, sine), call("Cosd", x, cosine), call("Tand", odd, tangent);
+  constexpr T other = 2, sines[] = {0, 0.5, other, 1, other, 0.5, 0, -0.5, other, -1, other, -0.5};
+  for (int i = 0; i < n; ++i) {
+    const int step = static_cast<int>(std::fmod(x[i], T(360))) / 30 + 12;
+    if (sines[step % 12] != other) ASSERT_EQ(sine[i], sines[step % 12]) << x[i];
+    if (sines[(step + 3) % 12] != other) ASSERT_EQ(cosine[i], sines[(step + 3) % 12]) << x[i];
+    ASSERT_EQ(tangent[i], std::fmod(odd[i], T(180)) == 45 ? 1 : -1) << odd[i];
+  }
+}
+}  // namespace
+
+TEST(ScaledTrigonometric, HighAccuracyIsExactWhereItCanBe) {
+  expectExactResults<float>("s");
+  expectExactResults<double>("d");
+}
+
 TEST(ScaledTrigonometric, WorkedValues) {
   constexpr int denormal = 0x02;  // of the flags
   constexpr std::uint32_t greatest = 0x7F7FFFFF, defaultNaN = 0xFFC00000, signalling = 0xFF812345, quiet = 0xFFC12345;

@@ -1,15 +1,6 @@
 #pragma once
 
-#include <string>
-
 #include "tools/tables/minimax.hpp"
-
-/// A table that is found by its type and perhaps by a number: name<float>, name<float, 16>.
-template <class T, class Formula>
-void specialised(const std::string& name, const std::string& more, int count, Formula formula) {
-  std::printf("template <>\n");
-  table<T>((name + (sizeof(T) == 4 ? "<float" : "<double") + more + ">").c_str(), count, formula);
-}
 
 /// The coefficients of p in f(r) = 1 + r^2 p(r^2), for what is left of arguments in steps of pi / steps. That is more
 /// than half a step where the quotient of a large argument misses the nearest one.
@@ -18,5 +9,5 @@ void polynomialOfRest(const char* name, F f, int steps, int degree, const Real& 
   const Real perPi = 1 / Real::pi(), missing = perPi - Real(static_cast<double>(static_cast<T>(perPi)));
   const Real largest = Real::pi() * (Real(0.5) / steps + largestArgument * sqrt(missing * missing));
   const auto c = minimaxBehind1(f, largest, degree);
-  specialised<T>(name, ", " + std::to_string(steps), degree + 1, [&](int i) { return c[i]; });
+  specialised<T>(name, {steps}, degree + 1, [&](int i) { return c[i]; });
 }

@@ -3,6 +3,7 @@
 #include <mpfr.h>
 
 #include <cstdio>
+#include <initializer_list>
 #include <string>
 #include <type_traits>
 
@@ -109,14 +110,19 @@ void table(const char* name, int count, Formula formula) {
   std::printf("};\n");
 }
 
-/// The same for a family of tables, name<type, length>: its members are told apart as template arguments. A family may
-/// have `more` of them, integers too.
+/// The same for a specialisation, such as name<float, 16, 2>: the arguments behind the type are any integers.
+template <class T, class Formula>
+void specialised(const char* name, std::initializer_list<int> arguments, int count, Formula formula) {
+  std::string whole = name + std::string(std::is_same_v<T, float> ? "<float" : "<double");
+  for (const int argument : arguments) whole += ", " + std::to_string(argument);
+  std::printf("template <>\n");
+  table<T>((whole + '>').c_str(), count, formula);
+}
+
+/// The same for a family of tables, name<type, length>. It may have `more` arguments.
 template <class T, int... more, class Formula>
 void member(const char* name, int count, Formula formula) {
-  std::string arguments = std::is_same_v<T, float> ? "float" : "double";
-  for (const int argument : {count, more...}) arguments += ", " + std::to_string(argument);
-  std::printf("template <>\n");
-  table<T>((name + ("<" + arguments) + ">").c_str(), count, formula);
+  specialised<T>(name, {count, more...}, count, formula);
 }
 template <int more = 0>
 void family(const char* name) {

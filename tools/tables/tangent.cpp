@@ -12,16 +12,14 @@ void tangents(int steps, int degree, const Real& largestArgument) {
     return j == 0 ? Real(-0.0) : 2 * j == steps ? -exp2(Real(Limits::max_exponent)) : tanpi(Real(j) / steps);
   };
   const auto nearest = [=](int j) { return 2 * j == steps ? -Limits::max() : static_cast<T>(exact(j)); };
-  const std::string by = ", " + std::to_string(steps);
-  specialised<T>("tangents", by, steps, nearest);
-  specialised<T>("tangentsLow", by, steps, [=](int j) { return exact(j) - Real(nearest(j)); });
+  member<T>("tangents", steps, nearest);
+  member<T>("tangentsLow", steps, [=](int j) { return exact(j) - Real(nearest(j)); });
   polynomialOfRest<T>(
       "tangentOfRest", [](const Real& r) { return tan(r) / r; }, steps, degree, largestArgument);
 }
 
 int main() {
-  for (const char* name : {"tangents", "tangentsLow", "tangentOfRest"})
-    std::printf("template <class, int> constexpr int %s = 0;\n", name);
+  for (const char* name : {"tangents", "tangentsLow", "tangentOfRest"}) family(name);
   tangents<float>(32, 1, 0x1p16);
   tangents<double>(16, 4, 0x1p38);
 }

@@ -3,7 +3,7 @@
 #include <limits>
 #include <utility>
 
-#include "tools/tables/angles.hpp"
+#include "tools/tables/real.hpp"
 
 /// What of 1 / 2 pi counts for |x| >= 2^exponent, as a sum of four numbers: the bits behind those that give whole
 /// turns. The first number has a whole turn too many, so that it doesn't begin with zeros. Neither do the others, since
@@ -22,7 +22,7 @@ Real partOfTurns(int part, int exponent) {
 template <class T>
 void unit(const char* name, const Real& radians) {
   const Real rest = radians - Real(static_cast<double>(static_cast<T>(radians)));
-  specialised<T>(name, "", 2, [&](int i) { return i == 0 ? radians : rest; });
+  specialised<T>(name, {}, 2, [&](int i) { return i == 0 ? radians : rest; });
 }
 
 int main() {

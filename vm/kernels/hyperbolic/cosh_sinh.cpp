@@ -97,7 +97,8 @@ struct OfBothPowers : Unary<T, ""> {
   }
 
   static V byWholePowers(V a) {
-    // 2^k / 2 and 2^-k / 2 from the bits of k alone.
+    // 2^k / 2 and 2^-k / 2 from the bits of k alone. The polynomials are fits for |r| <= ln2/2, in EP without a 1 that
+    // is exact.
     const auto s = steps<1>(a, ln2<T>);
     const Bits half = bits(V(T(0.5))), k = s.index << (std::numeric_limits<T>::digits - 1);
     const V up(half + k), down(half - k), r = s.r, r2 = r * r;
