@@ -221,7 +221,11 @@ class Kernel {
       for (int j = 0; j < arguments; ++j)
         pass[v].x[j] = tail ? load(part.x[j] + i, active) : load(part.x[j] + i + v * lanes);
 #pragma GCC unroll 8
-    for (int v = 0; v < V; ++v) special |= vectorPath<Compare::Signalling>(f, pass[v]) << (v * lanes);
+    for (int v = 0; v < V; ++v) {
+      std::uint64_t mask = vectorPath<Compare::Signalling>(f, pass[v]);
+      if constexpr (finish) leaveMaskRegister(mask);
+      special |= mask << (v * lanes);
+    }
     if constexpr (!neverSpecial) {
       if constexpr (tail) special &= (1ull << active) - 1;
       // Results that were computed behind the test would load their constants in every round.
@@ -245,6 +249,9 @@ class Kernel {
         tail ? store(part.y[j] + i, active, pass[v].y[j]) : store(part.y[j] + i + v * lanes, pass[v].y[j]);
     return special == 0;
   }
+
+  /// GCC 12 spills a mask register as the few bits that the mask has, and may read back 64.
+  static void leaveMaskRegister(std::uint64_t& mask) { asm("" : "+r"(mask)); }
 
   // "m" is for builds without 512-bit registers.
   template <class T>
@@ -283,7 +290,9 @@ class Kernel {
         for (int k = 0; k < lanes; ++k) e.x[j][k] = *call.a[j].at(first + (k < active ? k : 0));
         pass[0].x[j] = load(e.x[j]);
       }
-      std::uint64_t special = vectorPath<Compare::Quiet>(f, pass[0]) & ((1ull << active) - 1);
+      std::uint64_t special = vectorPath<Compare::Quiet>(f, pass[0]);
+      leaveMaskRegister(special);
+      special &= (1ull << active) - 1;
       if constexpr (!neverSpecial)
         if (special != 0) special = settle(f, pass, special, environment);
       if (special == 0 && active == lanes) {
