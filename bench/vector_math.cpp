@@ -6,6 +6,8 @@
 // is as the fastest rival that is at least as accurate; less than 1 is a fault to look into.
 #include <benchmark/benchmark.h>
 #include <gsl/gsl_cdf.h>
+#include <gsl/gsl_sf_bessel.h>
+#include <gsl/gsl_sf_expint.h>
 #include <sleef.h>
 
 #include <cmath>
@@ -154,9 +156,9 @@ void addFunctions() {
   FUNCTION(CdfNormInv, 0, 1, nullptr, decltype(x)(gsl_cdf_ugaussian_Pinv(x)))
   FUNCTION(LGamma, 0.1, 50, "lgamma", lgamma(x))
   FUNCTION(TGamma, 0.1, 30, "tgamma", tgamma(x))
-  FUNCTION(ExpInt1, 0.1, 20, nullptr, -expint(-x))
-  FUNCTION(I0, 0, 20, nullptr, cyl_bessel_i(decltype(x)(0), x))
-  FUNCTION(I1, 0, 20, nullptr, cyl_bessel_i(decltype(x)(1), x))
+  FUNCTION(ExpInt1, 0.1, 20, nullptr, decltype(x)(gsl_sf_expint_E1(x)))
+  FUNCTION(I0, 0, 20, nullptr, decltype(x)(gsl_sf_bessel_I0(x)))
+  FUNCTION(I1, 0, 20, nullptr, decltype(x)(gsl_sf_bessel_I1(x)))
   FUNCTION(J0, 0, 50, nullptr, j0(x))
   FUNCTION(J1, 0, 50, nullptr, j1(x))
   FUNCTION(Jn, 0, 50, nullptr, jn(3, x))

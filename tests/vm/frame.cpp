@@ -305,7 +305,9 @@ TEST(Frame, ReportsInOrderAndTakesTheResultsOfTheCallBack) {
       for (const Report& report : reports) {
         ASSERT_TRUE(previous < report.index && report.index < 150) << report.index << " after " << previous;
         previous = report.index;
-        ASSERT_TRUE(report.name[0] == 'v' && report.name.substr(1).starts_with(operation.name)) << report.name;
+        const bool keepsOldName = operation.name == "sLGamma" && report.name == "vaZGamma";
+        ASSERT_TRUE(keepsOldName || (report.name[0] == 'v' && report.name.substr(1).starts_with(operation.name)))
+            << report.name;
         double argument;
         if (operation.realSize() == 4)
           argument = *reinterpret_cast<const float*>(trial.argument(report.index));

@@ -1,5 +1,6 @@
-// Polynomials for ln|Gamma| around its zeros: one between 1 and 2, then one around each negative zero above -16.
-#include "minimax.hpp"
+// Polynomials for ln|Gamma| around its zeros: one between 1 and 2, then one around each negative zero above -16. Then
+// short ones for vectors, from 1/2 to 512, below 4 without the zeros.
+#include "tools/tables/expansions.hpp"
 
 namespace {
 
@@ -50,4 +51,8 @@ int main() {
       std::printf("},\n");
     }
   std::printf("};\n");
+
+  expansions("lnGamma", -1, 160, [](const Real& x) {
+    return static_cast<double>(x - 4) < 0 ? logarithm(x) / ((x - 1) * (x - 2)) : lngamma(x);
+  });
 }

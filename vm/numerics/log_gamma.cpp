@@ -3,7 +3,9 @@
    to those above and Gamma(x) Gamma(-x) = -pi / (x sin(pi x)) to those below. Worst error measured: 0.508 ulp. */
 #include "vm/numerics/log_gamma.hpp"
 
+#include <bit>
 #include <cmath>
+#include <cstdint>
 #include <iterator>
 
 #include "log_gamma.inc"
@@ -66,16 +68,20 @@ long double ofNegative(double x) {
   return between1And2(y) - ln(product);
 }
 
-[[gnu::noinline]] double logGamma(double x) {
-  if (!std::isfinite(x)) return x * x;
-  if (x <= 0 && x == std::trunc(x)) return 1 / std::abs(x - x);
-  return static_cast<double>(x > 0 ? ofPositive(x) : ofNegative(x));
-}
-
 }  // namespace
+
+namespace vm::extended {
+[[gnu::noinline]] double lnGamma(double x) {
+  if (!std::isfinite(x)) return x * x;
+  // Positive subnormals have a value where they are flushed, too.
+  if (std::bit_cast<std::int64_t>(x) > 0) return static_cast<double>(ofPositive(x));
+  if (x == std::trunc(x)) return 1 / std::abs(x - x);
+  return static_cast<double>(ofNegative(x));
+}
+}  // namespace vm::extended
 
 OZT_EXPORT double __gakdLGamma(double x) {
   vm::X87Control x87;
   x87.apply();
-  return logGamma(x);
+  return vm::extended::lnGamma(x);
 }

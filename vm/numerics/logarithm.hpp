@@ -44,26 +44,40 @@ template <int Places, class Lost = Nothing, class More = Nothing>
           bits(c) >> (53 - Places)};
 }
 
-/// ln(x + lost) + more ln 2, and a sum on the way there. That one isn't finite where there is no finite logarithm, and
-/// is a NaN for NaNs and negative numbers alone.
+/// ln(x + lost) + more ln 2 in two parts, still to be added, and a sum on the way there. That one isn't finite where
+/// there is no finite logarithm, and is a NaN for NaNs and negative numbers alone.
+struct LogarithmInParts {
+  Pair<Vec<double>> value;
+  Vec<double> sum;
+};
+template <class... Rest>
+[[gnu::always_inline]] inline LogarithmInParts lnInParts(Vec<double> x, Rest... lostAndMore) {
+  using V = Vec<double>;
+  constexpr double ln2High = 0x1.62e42fefap-1, ln2Low = 0x1.cf79abc9ep-40;
+  const auto [k, r, rest, index] = reduced<4>(x, lostAndMore...);
+  const V s = r + rest;
+  const V p = polynomial(s, -0x1.0000000000008p-1, 0x1.555555555558p-2, -0x1.ffffffffda662p-3, 0x1.9999999959ea2p-3,
+                         -0x1.55555626f41e5p-3, 0x1.24924a36e51ffp-3, -0x1.fffc466af551dp-4, 0x1.c718497bdd31fp-4,
+                         -0x1.9d4d94c6a34bdp-4, 0x1.7811843796acap-4);
+  const V high = fma(k, ln2High, lookup(lnHigh<double, 8>, index)),
+          low = fma(k, ln2Low, lookup(lnLow<double, 8>, index));
+  const V sum = high + s, lost = s - (sum - high);
+  return {{sum, fma(p, s * s, lost) + (low + (rest - (s - r)))}, high + r};
+}
+
+/// The same with the parts added.
 struct TracedLogarithm {
   Vec<double> value, sum;
 };
 template <Accuracy A, class... Rest>
 [[gnu::always_inline]] inline TracedLogarithm tracedLn(Vec<double> x, Rest... lostAndMore) {
   using V = Vec<double>;
-  const auto [k, r, rest, index] = reduced<4>(x, lostAndMore...);
-  const V s = r + rest;
   if constexpr (A == HA) {
-    constexpr double ln2High = 0x1.62e42fefap-1, ln2Low = 0x1.cf79abc9ep-40;
-    const V p = polynomial(s, -0x1.0000000000008p-1, 0x1.555555555558p-2, -0x1.ffffffffda662p-3, 0x1.9999999959ea2p-3,
-                           -0x1.55555626f41e5p-3, 0x1.24924a36e51ffp-3, -0x1.fffc466af551dp-4, 0x1.c718497bdd31fp-4,
-                           -0x1.9d4d94c6a34bdp-4, 0x1.7811843796acap-4);
-    const V high = fma(k, ln2High, lookup(lnHigh<double, 8>, index)),
-            low = fma(k, ln2Low, lookup(lnLow<double, 8>, index));
-    const V sum = high + s, lost = s - (sum - high);
-    return {sum + (fma(p, s * s, lost) + (low + (rest - (s - r)))), high + r};
+    const auto [value, sum] = lnInParts(x, lostAndMore...);
+    return {value.high + value.low, sum};
   } else {
+    const auto [k, r, rest, index] = reduced<4>(x, lostAndMore...);
+    const V s = r + rest;
     V p;
     if constexpr (A == LA)
       p = polynomial(s, -0x1.0000000000007p-1, 0x1.555555554c04ap-2, -0x1.ffffffffdc42cp-3, 0x1.99999a2dfbb47p-3,
