@@ -197,6 +197,58 @@ void registerInterpolations() {
   }
 }
 
+/// Two of the points are a pair of limits. Sorted ones are consecutive intervals.
+void integrateGsl(benchmark::State& state, Order order) {
+  const Data<double> data(order);
+  const Spline spline(data.x);
+  std::vector<double> results(pointCount);
+  gsl_interp_accel accelerator = {};
+  for (auto _ : state)
+    for (int64_t i = 0; i + 1 < pointCount; ++i) {
+      const auto [from, to] = std::minmax(data.points[i], data.points[i + 1]);
+      results[i] = gsl_interp_eval_integ(spline.interp, data.x.data(), spline.y.data(), from, to, &accelerator);
+    }
+  countPoints(state);
+}
+
+/// The same with the integration entry for any kind of functions, `perCall` pairs at once.
+template <class T>
+void integrate(benchmark::State& state, Order order, int64_t splineOrder, int64_t type) {
+  const Data<T> data(order);
+  const int64_t perCall = state.range(1);
+  std::vector<T> y(nodeCount, 1), coefficients(nodeCount * splineOrder), results(pointCount);
+  for (std::size_t i = 0; i < coefficients.size(); ++i) coefficients[i] = std::cos(static_cast<T>(i));
+  usableThreads = state.range(0);
+  DFTask1D<T>* task;
+  Api<T>::newTask(&task, nodeCount, data.x.data(), 0, 1, y.data(), 0, 0);
+  Api<T>::editSpline(task, splineOrder, type, 0, nullptr, 0, nullptr, splineOrder > 0 ? coefficients.data() : nullptr,
+                     0);
+  const int64_t hint = order == Order::Sorted ? 0x40 : 0;
+  for (auto _ : state)
+    for (int64_t i = 0; i + 1 < pointCount; i += perCall)
+      Api<T>::integrate(task, 0, std::min(perCall, pointCount - 1 - i), &data.points[i], hint, &data.points[i + 1],
+                        hint, nullptr, nullptr, &results[i], 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                        nullptr, nullptr, threading());
+  ozt_df_kernel_DeleteTask(&task);
+  countPoints(state);
+}
+
+template <class T>
+void registerIntegrations(const std::string& precision) {
+  const struct {
+    const char* name;
+    int64_t order, type;
+  } kinds[] = {{"linear", 2, 0},    {"quadratic", 3, 0}, {"subbotin", 3, 1}, {"cubic", 4, 0},
+               {"arbitrary", 6, 0}, {"stepLeft", 0, 8},  {"stepRight", 0, 7}};
+  for (const auto& [points, order] : {std::pair{"random", Order::Random}, {"sorted", Order::Sorted}})
+    for (const auto& kind : kinds) {
+      auto* const b = benchmark::RegisterBenchmark(("integrate/" + precision + "/" + kind.name + "/" + points).c_str(),
+                                                   integrate<T>, order, kind.order, kind.type);
+      b->ArgNames({"threads", "perCall"})->Unit(benchmark::kMillisecond)->UseRealTime();
+      b->Args({1, pointCount})->Args({8, pointCount})->Args({1, 1});
+    }
+}
+
 /// As much reading and writing for a cell as a linear spline takes: construction should be as fast as the memory.
 void constructScaledCopy(benchmark::State& state) {
   const int64_t cells = state.range(0);
@@ -319,6 +371,12 @@ int main(int argc, char** argv) {
   registerSearches<double>("double");
   registerSearches<float>("single");
   registerInterpolations();
+  for (const auto& [points, order] : {std::pair{"random", Order::Random}, {"sorted", Order::Sorted}})
+    benchmark::RegisterBenchmark((std::string("integrate/gsl/") + points).c_str(), integrateGsl, order)
+        ->Unit(benchmark::kMillisecond)
+        ->UseRealTime();
+  registerIntegrations<double>("double");
+  registerIntegrations<float>("single");
   registerConstructions<double>("double");
   registerConstructions<float>("single");
   registerEvaluators<double>("double");

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "df/points.hpp"
@@ -154,5 +155,21 @@ class Coefficients {
   bool onePiece_;
   alignas(64) std::int64_t pieces_[V::count];
 };
+
+/// The coefficients of n neighbouring pieces, at most a vector of them, `size` for each.
+template <int size, class T>
+[[gnu::always_inline]] inline simd::Columns<T> neighbours(const T* c, int n) {
+  if constexpr (size == 2)
+    if (n == simd::Vec<T>::count) return {simd::gather(c, 2), simd::gather(c + 1, 2), T{0}, T{0}};
+  return simd::columns<T>([&](int lane) { return c + size * std::min(lane, n - 1); }, size);
+}
+
+/// The widths of n neighbouring cells.
+template <class T>
+[[gnu::always_inline]] inline Reals<T> widths(const Grid<T>& nodes, std::int64_t first, int n) {
+  if (nodes.uniform) return nodes.h;
+  const T* const x = nodes.x + first;
+  return Reals<T>(simd::load(x + 1, n)) - Reals<T>(simd::load(x, n));
+}
 
 }  // namespace df

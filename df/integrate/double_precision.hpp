@@ -19,6 +19,7 @@ using Places = Indices<double>;
 /// Polynomials between neighbouring nodes, about the left one.
 template <std::int64_t size>
 struct PolynomialPieces {
+  static constexpr bool areCells = size > 0;
   const Integration<double>& task;
 
   std::int64_t count() const { return task.nodes.nx - 1; }
@@ -28,6 +29,17 @@ struct PolynomialPieces {
 
   Numbers mean(std::int64_t j, const Places& pieces, Numbers from, Numbers to) const {
     return mean(j, pieces, left(pieces), from, to);
+  }
+
+  /// The integrals over n neighbouring pieces.
+  Numbers whole(std::int64_t j, std::int64_t first, int n) const {
+    const auto [c0, c1, c2, c3] = neighbours<size>(task.coefficients[j] + size * first, n);
+    const Numbers width = widths(task.nodes, first, n), c[] = {c0, c1, c2, c3};
+    Numbers mean = 0.0;
+#pragma GCC unroll 4
+    for (std::int64_t power = size - 1; power >= 0; --power)
+      mean = fma(mean, width, c[power] * Numbers(reciprocals[power]));
+    return width * mean;
   }
 
  protected:
@@ -52,6 +64,7 @@ struct PolynomialPieces {
 
 /// Parabolas about the nodes, between knots.
 struct SubbotinPieces : PolynomialPieces<3> {
+  static constexpr bool areCells = false;
   SubbotinKnots<double> knots = task.knots();
 
   explicit SubbotinPieces(const Integration<double>& task) : PolynomialPieces<3>{task} {}
@@ -75,6 +88,7 @@ struct SubbotinPieces : PolynomialPieces<3> {
 /// and the last one of the latter lie outside the partition.
 template <std::int64_t shift>
 struct StepPieces {
+  static constexpr bool areCells = false;
   const Integration<double>& task;
 
   std::int64_t count() const { return task.nodes.nx; }
@@ -142,6 +156,10 @@ class AccurateIntegrator {
 
   /// The integrals over the pieces from k on, 0 from `end` on.
   Numbers whole(std::int64_t j, std::int64_t k, std::int64_t end) const {
+    if constexpr (Pieces::areCells) {
+      const int n = static_cast<int>(std::min(lanes, end - k));
+      return select(simd::firstLanes<Numbers>(n), pieces_.whole(j, k, n), Numbers(0.0));
+    }
     const Places all = Places::from(k), pieces = all.clamped(0, end - 1);
     return select(less(pieces, all), Numbers(0.0), integral(j, pieces, pieces_.left(pieces), pieces_.right(pieces)));
   }

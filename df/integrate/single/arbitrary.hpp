@@ -86,8 +86,7 @@ class ArbitraryPieces {
   }
 
   void wholes(std::int64_t first, int n, float* to) const {
-    const Row width = nodes_.uniform ? Row(nodes_.h)
-                                     : Row(simd::load(nodes_.x + first + 1, n)) - Row(simd::load(nodes_.x + first, n));
+    const Row width = widths<float>(nodes_, first, n);
     const Coefficients<Row> all(c_, order_, Indices<float>::from(first).clamped(first, first + n - 1));
     FourCoefficients<Row> c;
     const auto term = [&](std::int64_t k) {

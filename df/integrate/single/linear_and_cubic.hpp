@@ -99,10 +99,8 @@ class HornerPieces {
   void wholes(std::int64_t first, std::int64_t end, float* to) const {
     using Row = Reals<float>;
     inVectorsOfPieces(first, end, [&](std::int64_t k, int n) {
-      const auto [a, b, c, d] =
-          simd::columns<float>([&](int lane) { return c_ + order * (k + std::min(lane, n - 1)); }, order);
-      const Row width =
-          nodes_.uniform ? Row(nodes_.h) : Row(simd::load(nodes_.x + k + 1, n)) - Row(simd::load(nodes_.x + k, n));
+      const auto [a, b, c, d] = neighbours<order>(c_ + order * k, n);
+      const Row width = widths<float>(nodes_, k, n);
       simd::store(to + (k - first), width * mean<Row>(a, b, c, d, width));
     });
   }

@@ -85,13 +85,13 @@ class EvenPieces {
     Row lanes = 0.0F;
     const bool any = first + Row::count <= end;
     for (; first + Row::count <= end; first += Row::count) {
-      const simd::Columns<float> c = read(first, Row::count);
+      const simd::Columns<float> c = neighbours<order>(c_ + order * first, Row::count);
       lanes = rest(c, fma(Row(c.b), Row(weights_[1]), fma(Row(c.a), Row(weights_[0]), lanes)));
     }
     if (any) sum += _mm512_reduce_add_ps(lanes.v);
     if (end - first >= 5) {
       const int count = static_cast<int>(end - first);
-      const simd::Columns<float> c = read(first, count);
+      const simd::Columns<float> c = neighbours<order>(c_ + order * first, count);
       const Row last = rest(c, fma(Row(c.a), Row(weights_[0]), Row(c.b) * Row(weights_[1])));
       return sum + _mm512_reduce_add_ps(select(simd::firstLanes<Row>(count), last, Row(0.0F)).v);
     }
@@ -115,9 +115,6 @@ class EvenPieces {
     return sum;
   }
 
-  simd::Columns<float> read(std::int64_t first, int count) const {
-    return simd::columns<float>([&](int lane) { return c_ + order * (first + std::min(lane, count - 1)); }, order);
-  }
   Row rest(const simd::Columns<float>& c, Row sum) const {
     if constexpr (order > 2) sum = fma(Row(c.c), Row(weights_[2]), sum);
     if constexpr (order > 3) sum = fma(Row(c.d), Row(weights_[3]), sum);
