@@ -6,7 +6,9 @@
 #include <bit>
 #include <cmath>
 #include <limits>
+#include <numeric>
 #include <random>
+#include <utility>
 #include <vector>
 
 #include "tests/df/support.hpp"
@@ -270,4 +272,223 @@ TEST(SingleIntegrators, KeepTheirBits) {
       for (const float r : results) found = found * 31 + std::bit_cast<std::uint32_t>(r + 0.0F);
       EXPECT_EQ(found, (even ? sums[kind].even : sums[kind].uneven)[2]) << kind << even << " call-backs";
     }
+}
+
+// Sums over everything before an interval serve only where they haven't lost it.
+TEST(DoubleIntegration, PiecesFarAwayLeaveAnIntegralAlone) {
+  const double infinity = std::numeric_limits<double>::infinity();
+  constexpr int64_t nx = 200, pairs = 1000;
+  for (const double first : {1e5, 1e20, infinity, std::numeric_limits<double>::quiet_NaN()}) {
+    std::vector<double> x(nx), y(nx, 0.1);
+    std::iota(x.begin(), x.end(), 0);
+    y[0] = first;
+    const Task<double> task(nx, x.data(), 0, 1, y.data(), 0, 0);
+    Api<double>::editSpline(task, 0, 7, 0, nullptr, 0, nullptr, nullptr, 0);
+    Call<double> call{.lower = std::vector<double>(pairs, 5.5), .upper = std::vector<double>(pairs, 195.5)};
+    call.lower[1] = 0.5;
+    for (const int failing : {-1, 0}) {  // there are no sums without memory
+      Allocations::failing = failing;
+      EXPECT_EQ(call.run(task), 0);
+      Allocations::failing = -1;
+      EXPECT_NEAR(call.results[0], 19, 1e-13) << first;
+      EXPECT_EQ(std::isfinite(call.results[1]), std::isfinite(first));
+    }
+  }
+}
+
+TYPED_TEST(Integration, RefusesWhatItCannotDo) {
+  using T = TypeParam;
+  const Functions<T> cubic({DFSplineKind::Cubic, 4, 0}, 5, false);
+  const Task<T>& task = cubic.task;
+  const Call<T> good = {.lower = {0, 1}, .upper = {1, 0}};
+  const auto status = [&](Call<T> call) {
+    const int answer = call.run(task);
+    EXPECT_EQ(std::ranges::count(call.results, unset) > 0, answer != 0);
+    return answer;
+  };
+  const struct {
+    int64_t order, type;
+    int status;
+  } types[] = {{-1, 0, DfStatusUnsupportedSpline},
+               {0, 5, DfStatusUnsupportedSpline},
+               {0, 6, DfStatusUnsupportedSpline},
+               {1, 0, DfStatusUnsupportedSpline},
+               {2, 42, 0},
+               {3, 2, DfStatusUnsupportedSpline},
+               {4, 1, DfStatusUnsupportedSpline},
+               {4, 5, 0}};
+  for (const auto& t : types) {
+    task->order = t.order, task->splineType = t.type;
+    EXPECT_EQ(status(good), t.status) << t.order << ' ' << t.type;
+  }
+
+  // The lower search hint counts before the upper one, and both before the layout.
+  const T badHint[] = {0, 0.5, 0, 0, 0}, farPeak[] = {0, 1, 0, 0, 5.5}, peak[] = {0, 1, 0, 0, 5};
+  Call<T> call = good;
+  call.layout = 0x40;
+  EXPECT_EQ(status(call), DfStatusBadIntegrLayout);
+  call.upperSearch = farPeak;
+  EXPECT_EQ(status(call), DfStatusBadSearchHint);
+  call.layout = 0;
+  call.upperHint = 0x40;
+  call.lowerSearch = peak;
+  EXPECT_EQ(status(call), 0);
+  call.lowerSearch = badHint;
+  EXPECT_EQ(status(call), DfStatusBadSearchHint);
+
+  for (const int64_t count : {0, -5}) {
+    call = good;
+    call.count = count;
+    EXPECT_EQ(call.run(task), 0);
+    EXPECT_THAT(call.results, Each(unset));
+  }
+  T** const coefficients = std::exchange(task->coeffPtrs, nullptr);
+  EXPECT_EQ(status(good), DfStatusNullCoefficients);
+  task->ny = 0;
+  call = good;
+  EXPECT_EQ(call.run(task), 0);
+  EXPECT_THAT(call.results, Each(unset));
+  task->ny = 3;
+  task->coeffPtrs = coefficients;
+  task->order = 0, task->splineType = 8;
+  const T** const values = std::exchange(task->yPtrs, nullptr);
+  EXPECT_EQ(status(good), DfStatusNullValues);
+  task->yPtrs = values;
+}
+
+/// What call-backs were asked for, and what the next ones answer.
+template <class T>
+struct Asked {
+  struct Interval {
+    int64_t leftCell, rightCell;
+    T left, right;
+    bool operator==(const Interval&) const = default;
+  };
+  std::vector<Interval> intervals = {};
+  std::vector<int> answers = {};
+
+  /// The integrals of 1 and of 10; where the answer is 5, nothing is written.
+  static int call(int64_t*, const int64_t* leftCell, const T* left, const int64_t* rightCell, const T* right,
+                  T* results, void* params, void*) {
+    Asked& self = *static_cast<Asked*>(params);
+    self.intervals.push_back({*leftCell, *rightCell, *left, *right});
+    const std::size_t i = self.intervals.size() - 1;
+    const int answer = i < self.answers.size() ? self.answers[i] : 0;
+    if (answer != 5) results[0] = *right - *left, results[1] = 10 * results[0];
+    return answer;
+  }
+};
+
+TYPED_TEST(Integration, CallBacksGetTheirPartsAndCanEndIt) {
+  using T = TypeParam;
+  const T x[] = {0, 1, 2, 4};
+  const std::vector<T> zeros(40, 0);
+  const T* const rows[] = {zeros.data(), zeros.data()};
+  const T lower[] = {5, -2, 1.5}, upper[] = {-1, -1, 6};
+  const int64_t lowerCells[] = {4, 0, 2}, upperCells[] = {0, 0, 4};
+  for (int kind = 0; kind < 7; ++kind) {
+    const auto run = [&](Asked<T>& asked, std::vector<T>& results, int64_t pairs = 3) {
+      const auto call = Asked<T>::call;
+      return Api<T>::integratorsWithCallBacks[kind](4, x, 0, rows, pairs, lower, lowerCells, upper, upperCells, nullptr,
+                                                    0, rows, 2, 0, 5, nullptr, nullptr, results.data(), call, &asked,
+                                                    call, &asked, call, &asked, 0, 0);
+    };
+    Asked<T> asked;
+    std::vector<T> results(8, unset);
+    EXPECT_EQ(run(asked, results), 0);
+    EXPECT_THAT(asked.intervals,
+                (std::vector<typename Asked<T>::Interval>{
+                    {0, 0, -1, 0}, {4, 4, 4, 5}, {0, 4, 0, 4}, {0, 0, -2, -1}, {4, 4, 4, 6}, {2, 4, 1.5, 4}}));
+    EXPECT_THAT(std::vector<T>(results.begin() + 2, results.end()), ElementsAre(-6, -60, 1, 10, 4.5, 45));
+
+    // The last answer counts. Who writes nothing leaves what the call-back before wrote.
+    asked = {.answers = {0, 0, 0, 0, 3, 5}};
+    EXPECT_EQ(run(asked, results), 5);
+    EXPECT_EQ(results[6], 4);
+    asked = {.answers = {0, 0, 0, -5}};
+    results.assign(8, unset);
+    EXPECT_EQ(run(asked, results), -5);
+    EXPECT_THAT(results, ElementsAre(1, 10, -6, -60, 0, 0, unset, unset));
+    EXPECT_EQ(run(asked, results, 0), 0);
+    EXPECT_THAT(results, ElementsAre(0, 0, -6, -60, 0, 0, unset, unset));
+  }
+}
+
+TYPED_TEST(Integration, FailingCallBacksEndTheEntryToo) {
+  using T = TypeParam;
+  const Functions<T> linear({DFSplineKind::Linear, 2, 0}, 5, false);
+  // Refuses what begins right of the last node.
+  const DFIntegrationCallBack<T> refuse = [](int64_t*, const int64_t*, const T*, const int64_t*, const T* right, T* out,
+                                             void*, void*) {
+    std::fill_n(out, 3, T{1});
+    return *right > 90 ? -7 : 4;
+  };
+  const int live = Allocations::live;
+  for (const int64_t threads : {1, 3})
+    for (const int64_t layout : {0, 0x10}) {
+      Threads::usable = threads;
+      Call<T> call{.lower = std::vector<T>(1000, 20), .upper = std::vector<T>(1000, 30), .layout = layout};
+      call.functions[2] = refuse;
+      EXPECT_EQ(call.run(linear.task), 4);
+      EXPECT_THAT(call.results, Each(1));
+      call.upper[900] = 99;
+      EXPECT_EQ(call.run(linear.task), -7);
+      EXPECT_EQ(call.results[0], 1);
+      EXPECT_EQ(call.results.back(), unset);
+      Allocations::failing = 0;
+      EXPECT_EQ(call.run(linear.task), DfStatusNoMemory);
+      Allocations::failing = -1;
+      EXPECT_EQ(Allocations::live, live);
+    }
+}
+
+// Tasks whose integers are said to be wide by any flag get 64-bit cells, and wild cells reach nothing.
+TYPED_TEST(Integration, CallersSearchKnowsItsSide) {
+  using T = TypeParam;
+  struct Searches {
+    std::vector<int> sides;
+    int64_t cell;
+  };
+  const DFSearchCallBack<T> search = [](int64_t* count, const T*, int64_t* cells, int32_t*, void* params, int* side) {
+    auto& [sides, cell] = *static_cast<Searches*>(params);
+    sides.push_back(*side);
+    std::fill_n(cells, *count, *side == 0 ? -cell : cell);
+    return int{DfStatusCellsFinal};
+  };
+  for (const Kind& kind : kinds)
+    for (const bool even : {false, true}) {
+      const Functions<T> f(kind, 5, even);
+      Searches searches{{}, 1'000'000'000'000};
+      Call<T> call{
+          .lower = std::vector<T>(130, -3), .upper = std::vector<T>(130, 7), .params = &searches, .search = search};
+      EXPECT_EQ(call.run(f.task), 0);
+      EXPECT_THAT(searches.sides, ElementsAre(0, 1, 0, 1));
+      const T expected = f(0, -3, 7);
+      EXPECT_NEAR(call.results[0], expected, std::abs(expected) * 8 * std::numeric_limits<T>::epsilon());
+    }
+}
+
+// The last node that is computed misses the end of this partition.
+TYPED_TEST(Integration, EvenPartitionsEndWhereTheCallerSays) {
+  using T = TypeParam;
+  const T ends[] = {-1, T(0.001)}, after = std::nextafter(ends[1], T{1}), before = std::nextafter(ends[1], T{0});
+  std::vector<T> y(3), c(4);
+  const Task<T> task(3, ends, 4, 1, y.data(), 0, 0);
+  Api<T>::editSpline(task, 2, 0, 0, nullptr, 0, nullptr, c.data(), 0);
+  for (const T to : {before, ends[1], after}) {
+    Asked<T> asked;
+    Call<T> call{.lower = {0}, .upper = {to}, .params = &asked};
+    std::ranges::fill(call.functions, Asked<T>::call);
+    call.results.resize(2);
+    task->ny = 2;
+    EXPECT_EQ(call.run(task), 0);
+    task->ny = 1;
+    T covered = 0;
+    for (const auto& interval : asked.intervals) {
+      EXPECT_LE(interval.left, interval.right);
+      covered += interval.right - interval.left;
+    }
+    EXPECT_EQ(asked.intervals.size(), to == after ? 2 : 1);
+    EXPECT_EQ(covered, to);
+  }
 }
