@@ -147,11 +147,11 @@ TEST(LinearFrac, ChoosesItsFormulaByTheScalars) {
   EXPECT_TRUE(std::isnan(linearFrac<double>(inf, 5, {0, 3, 2, 3}, true)));
 
   EXPECT_EQ(linearFrac<double>(5, 4, {2, 3, 1.5, 1}), 13 / 7.0);
-  EXPECT_NEAR(linearFrac<double>(5, 4, {2, 3, 1.5, 1}, true), 13 / 7.0, 0x1p-32);
+  EXPECT_EQ(linearFrac<double>(5, 4, {2, 3, 1.5, 1}, true), 13 / 7.0);
   for (const bool strided : {false, true}) {
     EXPECT_NEAR(linearFrac<float>(5, 4, {2, 3, 1.5, 1}, strided), 13 / 7.0, 0x1p-21);
     EXPECT_TRUE(std::isnan(linearFrac<float>(5, 0, {2, 3, 1, 0}, strided)));
-    EXPECT_EQ(linearFrac<float>(5, -0x1.8p126, {2, 3, 1, 0}, strided), 0);
+    EXPECT_FLOAT_EQ(linearFrac<float>(5, -0x1.8p126, {2, 3, 1, 0}, strided), 13 / -0x1.8p126f);
     EXPECT_EQ(linearFrac<double>(5, -0.0, {2, 3, 1, -0.0}, strided), -inf);
   }
   // A product and a sum, each rounded.
