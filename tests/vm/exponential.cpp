@@ -134,7 +134,9 @@ TEST(OtherBases, WorkedValues) {
   });
   for (const char* f : {"Exp2", "Exp10"})
     expectValues({{f, 0.0, 1.0, TupStatusOk, 0}, {f, INFINITY, INFINITY}, {f, -INFINITY, 0.0}});
-  expectValues({{"sExp2", -130.0, 0.0, TupStatusUnderflow}, {"dExp10", -310.0, 0.0, TupStatusUnderflow}},
+  expectValues({{"sExp2", -130.0, 0.0, TupStatusUnderflow},
+                {"dExp10", -310.0, 0.0, TupStatusUnderflow},
+                {"dExp2", -1022.0000001, 0.0, TupStatusUnderflow}},
                TupModeFlushOn);
 }
 

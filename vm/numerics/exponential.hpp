@@ -170,7 +170,9 @@ struct Exponential {
     // 60 binary orders higher nothing is lost yet. What leaves the subnormal range is an upper part that is exact there
     // and the rest, unless so few bits remain that a second rounding does no harm.
     const double power = power2(exponent + 60), a = high * power, b = tail * power, scaled = a + b;
-    if (exponent <= -1033) return scaled * 0x1p-60;
+    const double rounded = scaled * 0x1p-60;
+    // Where subnormal numbers are flushed, the upper part alone could still be the smallest normal one.
+    if (exponent <= -1033 || rounded == 0) return rounded;
     const double split = scaled * 0x1.8p32, upper = scaled + split - split;
     return upper * 0x1p-60 + (a - scaled + b + (scaled - upper)) * 0x1p-60;
   }
