@@ -291,6 +291,66 @@ void impute(benchmark::State& state, int imputations, int iterations) {
   }
 }
 
+// ---- What is made from covariances: of 50 variables of 10,000 observations, unless said otherwise.
+constexpr std::int64_t fifty = 50, observations = 10'000;
+
+SSTask fiftyVariables() {
+  static const std::int64_t columns = SSStorageColumns;
+  static const std::vector<double> x = [] {
+    std::vector<double> x(normal<double>().begin(), normal<double>().begin() + fifty * observations);
+    for (std::int64_t i = 0; i < observations; ++i)
+      for (std::int64_t j = 1; j < fifty; ++j) x[i * fifty + j] += x[i * fifty];
+    return x;
+  }();
+  return {.intWidthFlag = 1,
+          .dimension = {&fifty},
+          .observationCount = {&observations},
+          .observations = {const_cast<double*>(x.data())},
+          .observationStorage = {&columns}};
+}
+
+void robust(benchmark::State& state, double steps) {
+  const std::int64_t full = SSMatrixFull, count = 4;
+  std::vector<double> mean(fifty), covariance(fifty * fifty), parameters{0.5, 0.001, 0.001, steps};
+  SSTask task = fiftyVariables();
+  task.robustMean = {mean.data()};
+  task.robustCovariance = {covariance.data()};
+  task.robustCovarianceStorage = {&full};
+  task.robustParamCount = {&count};
+  task.robustParams = {parameters.data()};
+  for (auto _ : state) _gakdSSRobustCovariance(&task, 0, SSMethodBiweight, oneThread());
+}
+
+void outliers(benchmark::State& state) {
+  std::vector<double> weights(observations);
+  SSTask task = fiftyVariables();
+  task.outlierWeights = {weights.data()};
+  for (auto _ : state) _gakdSSOutliersDetection(&task, 0, SSMethodBacon, oneThread());
+}
+
+/// Groups of observations that stand side by side, or one by one in turns.
+void pooled(benchmark::State& state, std::int64_t variables, std::int64_t n, std::int64_t groups, bool inTurns,
+            const ThreadingServices* services) {
+  const std::int64_t columns = SSStorageColumns, full = SSMatrixFull;
+  std::vector<std::int64_t> indices(n);
+  for (std::int64_t i = 0; i < n && groups > 0; ++i) indices[i] = inTurns ? i % groups : i * groups / n;
+  std::vector<double> mean(variables), covariance(variables * variables);
+  SSTask task{.intWidthFlag = 1,
+              .dimension = {&variables},
+              .observationCount = {&n},
+              .observations = {const_cast<double*>(data<double>())},
+              .observationStorage = {&columns}};
+  task.mean = task.pooledMean = {mean.data()};
+  task.covariance = task.pooledCovariance = {covariance.data()};
+  task.covarianceStorage = task.pooledCovarianceStorage = {&full};
+  task.groupIndices = {indices.data()};
+  for (auto _ : state)
+    if (groups == 0)
+      _gakdSSBasic(&task, SSEstimateCovariance, SSMethodOnePass, services);
+    else
+      _gakdSSPooledCovariance(&task, SSEstimatePooledCovariance, SSMethodOnePass, services);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -345,5 +405,19 @@ int main(int argc, char** argv) {
   add("imputation, 1 of 1 iteration", impute<double>, 1, 1);
   add("imputation, 1 of 1 iteration, float", impute<float>, 1, 1);
   add("imputations, 5 of 30 iterations", impute<double>, 5, 30);
+
+  add("robust distances, one thread", robust, 0);
+  add("robust covariance, one thread", robust, 100);
+  add("outliers, one thread", outliers);
+  for (const auto& [threads, services] : {std::pair{"one thread", oneThread()}, {"all threads", all}})
+    for (const std::int64_t variables : {10, 100}) {
+      const std::int64_t n = 20'000'000 / variables;
+      const auto name = [&](const char* what) {
+        return std::to_string(variables) + " variables, " + what + ", " + threads;
+      };
+      add(name("covariance").c_str(), pooled, variables, n, 0, false, services);
+      add(name("100 groups side by side").c_str(), pooled, variables, n, 100, false, services);
+      add(name("100 groups in turns").c_str(), pooled, variables, n, 100, true, services);
+    }
   benchmark::RunSpecifiedBenchmarks();
 }

@@ -136,6 +136,28 @@ TYPED_TEST(PooledCovariance, IsThatOfItsDefinition) {
         }
 }
 
+TYPED_TEST(PooledCovariance, HasManySmallGroups) {
+  using T = TypeParam;
+  // Groups of two observations: the variance is half of the square of their difference.
+  const std::int64_t p = 12, groupCount = 3000;
+  Pooled<T> s(p, 2 * groupCount, groupCount);
+  for (std::int64_t i = 0; i < 2 * groupCount; ++i) {
+    s.groups[i] = i % groupCount;
+    for (std::int64_t j = 0; j < p; ++j) s.x[i * p + j] = T(s.groups[i] + (i < groupCount ? 0 : j));
+  }
+  SSTask task = s.task();
+  for (const auto* services : {withThreads<1>(), withThreads<4>()}) {
+    std::ranges::fill(s.groupCovariances, T(-77));
+    ASSERT_EQ(pool(&task, covariances, SSMethodOnePass, services, T()), 0);
+    for (std::int64_t i = 0; i < p; ++i)
+      for (std::int64_t j = 0; j < p; ++j) {
+        EXPECT_NEAR(s.covariance[i * p + j], i * j / 2., 1e-2);
+        for (const std::int64_t g : {std::int64_t{0}, groupCount - 1})
+          EXPECT_NEAR(s.groupCovariances[(g * p + i) * p + j], i * j / 2., 1e-2);
+      }
+  }
+}
+
 TYPED_TEST(PooledCovariance, TakesSelectedVariablesOnly) {
   using T = TypeParam;
   Pooled<T> s(3, 4, 2);
