@@ -23,7 +23,7 @@ enum class Way {
 };
 inline bool besidePeak(Way way) { return way == Way::Outer || way == Way::Inner; }
 
-/// The nodes of an even partition are rounded in two ways.
+/// The nodes of an even partition are computed in two ways.
 struct RoundedNodes : Grid<float> {
   explicit RoundedNodes(const Grid<float>& nodes) : Grid(nodes) {}
 
@@ -32,14 +32,14 @@ struct RoundedNodes : Grid<float> {
   float width(std::int64_t piece) const {
     return uniform ? fma(static_cast<float>(piece + 1), h, -(static_cast<float>(piece) * h)) : x[piece + 1] - x[piece];
   }
-  /// The part of an interval inside the partition that lies between the ends of two pieces.
+  /// Cuts an interval to the ends of its first and last piece, but for the end of the partition, which is the caller's.
   void clip(std::int64_t first, float& from, std::int64_t last, float& to) const {
     from = std::max(from, twice(first));
     if (last + 1 < nx - 1) to = std::min(to, twice(last + 1));
   }
 };
 
-/// The parts of a run of `count` pieces that are worked on as vectors: f(first, lanes).
+/// Calls f(first, n) for vectors of pieces, the last one with what is left.
 template <class F>
 void inVectorsOfPieces(std::int64_t first, std::int64_t end, const F& f) {
   constexpr std::int64_t lanes = Indices<float>::count;
