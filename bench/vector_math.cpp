@@ -167,6 +167,7 @@ void addFunctions() {
   FUNCTION(Yn, 0, 50, nullptr, yn(3, x))
 #undef FUNCTION
   functions["Powx"].second = 1.7;
+  functions["Jn"].second = functions["Yn"].second = 3;
 }
 
 /// SLEEF's function by the name of the C library's, in one of some accuracies.

@@ -223,6 +223,7 @@ struct Doubles {
   friend Doubles operator+(Doubles a, Doubles b) { return {a.first + b.first, a.second + b.second}; }
   friend Doubles operator-(Doubles a, Doubles b) { return {a.first - b.first, a.second - b.second}; }
   friend Doubles operator*(Doubles a, Doubles b) { return {a.first * b.first, a.second * b.second}; }
+  friend Doubles operator/(Doubles a, Doubles b) { return {a.first / b.first, a.second / b.second}; }
   friend Doubles fma(Doubles a, Doubles b, Doubles c) {
     return {fma(a.first, b.first, c.first), fma(a.second, b.second, c.second)};
   }

@@ -2,8 +2,6 @@
 // 3.1 in double precision, there beyond x = 47.9 of their amplitude √(2 / πx).
 #include "vm/kernels/bessel/orders_0_and_1.hpp"
 
-#include <limits>
-
 #include "vm/frame/exports.hpp"
 
 namespace vm {
@@ -23,13 +21,7 @@ struct Bessel : Unary<T, ""> {
       return select(isAny<NotANumber>(x), f == J0 && V::count == 8 ? size : x,
                     select(special, f == J0 ? V(T(0)) : signOf(x), r));
     } else {
-      const V r = compute(x);
-      const Mask ordinary = bits(x) - 1 < typename V::Bits(V::infinityBits - 1);
-      if (ordinary == static_cast<Mask>(-1)) [[likely]]
-        return r;
-      const V none = V(std::numeric_limits<T>::quiet_NaN()),
-              special = select(isAny<PositiveInfinity>(x), V(T(0)), select((bits(x) << 1) == 0, V(-INFINITY), none));
-      return select(ordinary, r, select(isAny<NotANumber>(x), x, special));
+      return besselOfSecondKind(x, compute(x));
     }
   }
 

@@ -6,10 +6,9 @@
 
 /// J0, J1, Y0 and Y1 of 0 < x < infinity, in doubles for results of the type T. The ways of computing them differ by
 /// argument, and each is taken when one lane at least needs it:
-///   Y up to its first row    ln(x/z) J(x) and a rest, z being the first zero. Both vanish there and nothing cancels.
-///   15 or 16 rows, to 47.9   one for each zero z, f(x) = t p(t) with t = x - z
-///   beyond                   M sin θ; θ is x, some quarters of pi and a small rest, and reduced with these.
-/// So results are accurate for their own size, next to all zeros too.
+///   Y up to 3.1 and 3.9   ln(x/z) J(x) and a rest, z being the first zero. Both vanish there and nothing cancels.
+///   up to 47.9 or 49.4    a row for each zero z: f(x) = t p(t) with t = x - z, accurate next to the zero too
+///   beyond                M sin θ, where θ is x, some quarters of pi and a small rest
 namespace vm {
 
 enum BesselFunction { J0, J1, Y0, Y1 };
@@ -85,10 +84,8 @@ template <BesselFunction f, class T>
 template <BesselFunction f, class T>
 [[gnu::always_inline]] inline Vec<double> bessel(Vec<double> x) {
   using V = Vec<double>;
-  constexpr double firstRow = f == Y0   ? 0x1.921fb54442d18p1
-                              : f == Y1 ? 0x1.f6a7a2955385ep1
-                                        : 0,
-                   endOfRows = (16 - besselPhase<f>)*pi<double>[0];
+  constexpr double firstRows[] = {0, 0, pi<double>[0], pi<double>[0] * 5 / 4}, firstRow = firstRows[f];
+  constexpr double endOfRows = (16 - besselPhase<f>)*pi<double>[0];
   constexpr V::Mask all = 0xFF;
   const V::Mask isFar = notLess<Compare::Quiet>(x, endOfRows);
   const V::Mask isNear = f < Y0 ? 0 : less<Compare::Quiet>(x, firstRow);
@@ -99,5 +96,17 @@ template <BesselFunction f, class T>
     if (isNear != 0) r = select(isNear, detail::besselByLogarithm<f, T>(x), r);
   if (isFar != 0) r = select(isFar, detail::besselFarAway<f, T>(x), r);
   return r;
+}
+
+/// Results of Y of any order: r where x is positive and finite. They go by the bits of x, so subnormals aren't zeros.
+template <class T>
+[[gnu::always_inline]] inline Vec<T> besselOfSecondKind(Vec<T> x, Vec<T> r, Vec<T> atInfinity = T(0)) {
+  using V = Vec<T>;
+  const typename V::Mask ordinary = bits(x) - 1 < typename V::Bits(V::infinityBits - 1);
+  if (ordinary == static_cast<typename V::Mask>(-1)) [[likely]]
+    return r;
+  const V none = std::numeric_limits<T>::quiet_NaN();
+  const V special = select(isAny<PositiveInfinity>(x), atInfinity, select((bits(x) << 1) == 0, V(-INFINITY), none));
+  return select(ordinary, r, select(isAny<NotANumber>(x), x, special));
 }
 }  // namespace vm
