@@ -3,5 +3,7 @@
 
 int main() {
   Real::precision = 256;
-  expansions("scaledE1", -3, 200, [](const Real& x) { return -exp(x) * eint(-x); });
+  const auto scaled = [](const Real& x) { return -exp(x) * eint(-x); };
+  expansions("scaledE1", -3, 200, scaled);
+  expansions<float>("scaledE1Single", -3, 160, scaled);
 }

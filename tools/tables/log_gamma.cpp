@@ -1,5 +1,5 @@
 // Polynomials for ln|Gamma| around its zeros: one between 1 and 2, then one around each negative zero above -16. Then
-// short ones for vectors, from 1/2 to 512, below 4 without the zeros.
+// short ones for vectors, from 1/2 to 512, without the zeros at 1 and 2.
 #include "tools/tables/expansions.hpp"
 
 namespace {
@@ -52,7 +52,5 @@ int main() {
     }
   std::printf("};\n");
 
-  expansions("lnGamma", -1, 160, [](const Real& x) {
-    return static_cast<double>(x - 4) < 0 ? logarithm(x) / ((x - 1) * (x - 2)) : lngamma(x);
-  });
+  expansions("lnGammaWithoutZeros", -1, 160, [](const Real& x) { return logarithm(x) / ((x - 1) * (x - 2)); });
 }

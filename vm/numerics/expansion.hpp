@@ -36,6 +36,18 @@ template <class Low, int first = 0, int size>
     return {sum, (c0 - sum) + more + c0Low};
   }
 }
+/// The same from the short rows of single precision, good to some last places.
+template <int first, int size>
+[[gnu::always_inline]] inline Vec<float> expansion(const float (&table)[size], Vec<float> x) {
+  using V = Vec<float>;
+  using Bits = V::Bits;
+  constexpr int fractionBits = 23 - 4;
+  constexpr std::uint32_t interval = 1u << fractionBits;
+  const V middle((bits(x) & Bits(-interval)) | Bits(interval / 2));
+  const auto [c0, c1, c2, c3] =
+      rows(table, min((bits(x) >> fractionBits) - Bits((127 + first) << 4), Bits(size / 4 - 1)));
+  return polynomial(x - middle, c0, c1, c2, c3);
+}
 
 /// f<Low>(x), where f computes in doubles: their results get low parts on the way, those of singles don't need them.
 template <class F>

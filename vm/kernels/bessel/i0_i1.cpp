@@ -1,5 +1,5 @@
 // The modified Bessel functions I0 and I1: exp|x| times functions that change slowly. Singles are computed in doubles.
-// Small I1(x) are x/2 to the last place. Worst errors found, in ulps: 0.502 in single and 0.600 in double precision.
+// Small I1(x) are x/2 to the last place. Worst errors found: 0.503 ulp in single, 0.613 in double precision.
 #include "modified_bessel.inc"
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/expansion.hpp"

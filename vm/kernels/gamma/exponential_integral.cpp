@@ -1,6 +1,6 @@
-// The exponential integral E1(x), from x to infinity, of exp(-t) / t. From 1/8
-// on it is exp(-x) times a function that changes slowly; below, a power series
-// less ln x. Singles are computed in doubles.
+// The exponential integral E1(x), from x to infinity, of exp(-t) / t. From 1/8 on it is exp(-x) times a function that
+// changes slowly; below, a power series less ln x. Singles are computed in doubles, but for EP.
+// Worst errors found: LA and HA 0.503 ulp in single and 0.66 in double precision, EP 4 ulp and 2^-32.5.
 #include "exponential_integral.inc"
 
 #include "vm/frame/exports.hpp"
@@ -58,6 +58,20 @@ struct SingleExpInt1 : Unary<float, "vsExpInt1"> {
   int special(float x, float& y) const { return outsideDomain(x, y); }
 };
 
+/// In singles throughout, good to four last places.
+struct ShortExpInt1 : SingleExpInt1 {
+  template <Compare C>
+  Mask core(V x, V& y) const {
+    const V size = min(x, 150.0f);
+    y = exponential<LA>(-size) * expansion<firstBinade>(scaledE1Single, size);
+    if (const Mask small = less<Compare::Quiet>(x, float{tableFrom}); small != 0) {
+      static constexpr float terms[] = {-eulersConstant, 1, -1. / 4, 1. / 18, -1. / 96};
+      y = select(small, polynomial(x, terms) - ln<LA>(x), y);
+    }
+    return notLess<C>(0.0f, x);
+  }
+};
+
 template <Accuracy A>
 struct DoubleExpInt1 : Unary<double, "vdExpInt1"> {
   static constexpr double normal = 0x1.5eebb2f18d37bp9;  // greater x have subnormal results
@@ -107,6 +121,6 @@ struct DoubleExpInt1 : Unary<double, "vdExpInt1"> {
 }  // namespace vm
 
 EXPORT_UNARY(s, ExpInt1, L9HAynn, vm::SingleExpInt1)
-EXPORT_UNARY(s, ExpInt1, Z0EPnnn, vm::SingleExpInt1)
+EXPORT_UNARY(s, ExpInt1, Z0EPnnn, vm::ShortExpInt1)
 EXPORT_UNARY(d, ExpInt1, L9HAynn, vm::DoubleExpInt1<vm::HA>)
 EXPORT_UNARY(d, ExpInt1, Z0EPnnn, vm::DoubleExpInt1<vm::EP>)

@@ -1,8 +1,7 @@
-// ln|Gamma(x)|. Positive arguments are vector code: short polynomials up to
-// 512, Stirling's series from there on, and Gamma(x) = Gamma(x + 1) / x below
-// 1/2. Up to 4 the zeros at 1 and 2 are factors of their own. Negative
-// arguments come by reflection; next to their zeros, scalar code is needed.
-// Singles are computed in doubles.
+// ln|Gamma(x)|: short polynomials from 1/2 to 512, with the zeros at 1 and 2 as factors of their own, Stirling's series
+// from there on, and Gamma(x) = Gamma(x + 1) / x below. Negative arguments come by reflection; next to their zeros,
+// scalar code is needed. Singles are computed in doubles. Worst errors found: 0.501 ulp in single, 0.57 in double
+// precision.
 #include "log_gamma.inc"
 
 #include <limits>
@@ -43,9 +42,8 @@ template <class Low>
 template <class Low>
 [[gnu::always_inline]] inline Pair<V, Low> fromHalf(V x) {
   const V shift = select(less<Compare::Quiet>(x, 0.5), V(1.0), V(0.0));
-  const Pair<V, Low> one = {1.0, {}}, fromFirst = {x - (V(1.0) - shift), {}}, fromSecond = sum<Low>(x, shift - V(2.0));
-  const auto zeros = select(less<Compare::Quiet>(x, 4.0), fromFirst * fromSecond, one);
-  const Pair<V, Low> y = zeros * expansion<Low, -1>(lnGamma, x, shift);
+  const Pair<V, Low> fromFirst = {x - (V(1.0) - shift), {}}, fromSecond = sum<Low>(x, shift - V(2.0));
+  const Pair<V, Low> y = fromFirst * fromSecond * expansion<Low, -1>(lnGammaWithoutZeros, x, shift);
   const auto large = notLess<Compare::Quiet>(x, 512.0);
   return large == 0 ? y : select(large, stirling<Low>(x), y);
 }
@@ -65,7 +63,7 @@ constexpr auto ofNegative = []<class Low>(V x) __attribute__((always_inline)) {
   const auto ofProduct = logarithm<Low>(sineOfHalfTurns<Low>(x).size * factor), ofGamma = fromHalf<Low>(x);
   const Pair<V, Low> rest = minus(ofProduct + ofGamma) + V(lnPi);
   const V y = rest.high + (V(lnPiLow) + rest.low);
-  return select(less<Compare::Quiet>(abs(y) * 4.0, abs(ofGamma.high) + 1.0), V(NAN), y);
+  return select(less<Compare::Quiet>(abs(y) * 8.0, abs(ofGamma.high) + 1.0), V(NAN), y);
 };
 
 template <class T>
