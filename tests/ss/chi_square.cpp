@@ -68,6 +68,8 @@ TEST(ChiSquare, HasEndsWhereNothingIsReported) {
     }
   }
   EXPECT_EQ(__gakdChi2CDF(0, 1), 0);
+  EXPECT_NEAR(__gakdChi2CDF(1000, __gakdChi2ICDF(1000, 1e-300)) / 1e-300, 1, 1e-10);
+  EXPECT_GE(__gakdChi2ICDF(1000, 1e-320), 0);
   EXPECT_EQ(ozt_tup_kernel_GetErrStatus(), 0);
 }
 

@@ -12,6 +12,9 @@
 namespace {
 constexpr double precision = std::numeric_limits<double>::epsilon(), infinity = std::numeric_limits<double>::infinity();
 
+/// A quantile takes up to ten steps, unless the probability is hardly a number.
+constexpr int mostSteps = 100;
+
 double logarithm(double x) {
   vs::ln(1, &x, vm::HA);
   return x;
@@ -88,9 +91,14 @@ double __gakdChi2ICDF(double k, double probability) {
   vs::cdfNormInv(1, &deviate, vm::HA);
   const double root = 1 - 1 / (9 * a) - (low ? -deviate : deviate) / (3 * std::sqrt(a));
   double x = std::max(a * root * root * root, exponential((logarithm(probability) + __gakdLGamma(a + 1)) / a));
-  for (double step = 1; x > 0 && std::abs(step) > 1e-9;) {
+  double step = 1;
+  for (int i = 0; i < mostSteps && x > 0 && std::abs(step) > 1e-9; ++i) {
     const auto [lower, upper] = tails(a, x);
     const double found = low ? lower : upper;
+    if (found == 0) {  // so far out that it can't be told from nothing
+      x *= low ? 1.25 : 0.8;
+      continue;
+    }
     step = (logarithm(found) - lnTail) * found / logDensity(a, x);
     // Far below the quantile the upper tail hardly falls.
     step = low ? -step : std::min(step, 1.);

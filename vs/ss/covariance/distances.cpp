@@ -80,8 +80,9 @@ template <class T>
 int findTaskDistances(const SSTask& task) {
   const T *const centre = task.mahCenter, *const inverse = task.mahInverseCov;
   T* const distances = task.mahDistances;
-  return findDistances(Observations<T>::of(task), task.integer(task.mahStart), task.integer(task.mahEnd), centre,
-                       inverse, distances);
+  auto data = Observations<T>::of(task);
+  data.rows = data.p == 1 || task.integer(task.observationStorage) == SSStorageRows;
+  return findDistances(data, task.integer(task.mahStart), task.integer(task.mahEnd), centre, inverse, distances);
 }
 }  // namespace
 
