@@ -1,4 +1,4 @@
-// Every vector-math operation that is built, in all its accuracies, beside SLEEF and the loop that a user would write.
+// Every vector-math operation, in all its accuracies, beside SLEEF and the loop that a user would write.
 //
 //     bench_vector_math --benchmark_filter=Exp
 //
@@ -342,11 +342,10 @@ int main(int argc, char** argv) {
   ozt_tup_kernel_SetMode(ERRMODE_IGNORE | TupModeFlushOff);
   const auto functionOf = [](const Operation& operation) { return functions[std::string(operation.name.substr(1))]; };
   for (const Operation& operation : operations)
-    if (operation.isBuilt()) measure(std::string(operation.name), operation, functionOf(operation), 1024, 1);
+    measure(std::string(operation.name), operation, functionOf(operation), 1024, 1);
   // Calls that aren't the common ones: strided arrays, and a few elements.
   for (const char* name : {"sCeil", "dCeil", "sAbs", "dSqr", "sCopySign", "sModf", "sExp", "dExp"}) {
     const Operation& operation = *findOperation(name);
-    if (!operation.isBuilt()) continue;
     const Function function = functionOf(operation);
     measure(std::string(name) + ", increments 2", operation, function, 512, 2);
     for (const int few : {1, 4, 16})
@@ -354,7 +353,7 @@ int main(int argc, char** argv) {
   }
   // Complex arrays often hold real numbers.
   for (const Operation& operation : operations) {
-    if (!operation.isBuilt() || !operation.isComplex() || operation.argumentClass == Class::ToComplex) continue;
+    if (!operation.isComplex() || operation.argumentClass == Class::ToComplex) continue;
     Function function = functionOf(operation);
     function.realOnly = true;
     measure(std::string(operation.name) + ", real", operation, function, 1024, 1);
@@ -373,7 +372,6 @@ int main(int argc, char** argv) {
   // need the bits of 2/pi, all or some of them.
   for (const char* name : {"sSin", "dSin", "sCos", "dCos", "sTan", "dTan", "sSinCos", "dSinCos"}) {
     const Operation& operation = *findOperation(name);
-    if (!operation.isBuilt()) continue;
     const bool single = operation.realSize() == 4;
     Function large = functionOf(operation), huge = large, mixed = large;
     large.from = single ? 1e4 : 1e8, large.to = single ? 3.9e4 : 1e14;

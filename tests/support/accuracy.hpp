@@ -257,7 +257,7 @@ void measure(const Operation& operation, const Row& row) {
         std::copy_n(y[i], in, b + i * in);
         reference(x[i], y[i], exact[i]);
       }
-      for (const Accuracy accuracy : operation.built()) {
+      for (const Accuracy accuracy : accuracies) {
         if (operation.arguments() == 2)
           callUnitStride(operation.entry(accuracy), chunk, {a, b, r[0]});
         else if (in == 2)
@@ -282,7 +282,7 @@ void measure(const Operation& operation, const Row& row) {
     flint_cleanup();
   }
 
-  for (const Accuracy accuracy : operation.built())
+  for (const Accuracy accuracy : accuracies)
     for (int j = 0; j < results; ++j) {
       const Worst<T>& w = worst[accuracy][j];
       const double bound = accuracy == LA ? row.bounds.la : accuracy == HA ? row.bounds.ha : row.bounds.ep;
@@ -302,8 +302,8 @@ void measure(const Operation& operation, const Row& row) {
 inline void expectAccuracy(std::initializer_list<Row> rows) {
   for (const Row& row : rows) {
     const Operation* operation = findOperation(row.name);
-    if (operation == nullptr || operation->built().empty())
-      ADD_FAILURE() << row.name << (operation ? " isn't built" : " is no operation");
+    if (operation == nullptr)
+      ADD_FAILURE() << row.name << " is no operation";
     else
       operation->realSize() == 4 ? measure<float>(*operation, row) : measure<double>(*operation, row);
   }

@@ -7,7 +7,6 @@
 #include <cstring>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "vm/frame/dispatch.hpp"
 #include "vm/frame/mode.hpp"
@@ -16,6 +15,7 @@
 
 /// In the order of the dispatch tables.
 enum Accuracy { LA, HA, EP };
+inline constexpr Accuracy accuracies[] = {LA, HA, EP};
 inline constexpr const char* accuracyNames[] = {"LA", "HA", "EP"};
 
 enum class Class { Unary, ToReal, ToComplex, Binary, TwoResults, Scalar, LinearFrac };
@@ -51,14 +51,6 @@ struct Operation {
   const AnyKernel* table(bool strided = false) const {
     return static_cast<const AnyKernel*>(find("ozt_tup_kernel_", strided, "_ttab"));
   }
-  /// The accuracies whose kernels are there.
-  std::vector<Accuracy> built() const {
-    std::vector<Accuracy> accuracies;
-    for (const Accuracy accuracy : {LA, HA, EP})
-      if (table()[accuracy] != nullptr) accuracies.push_back(accuracy);
-    return accuracies;
-  }
-  bool isBuilt() const { return built().size() == 3; }
 
   /// The function behind which callers find the kernel.
   AnyKernel entry(Accuracy accuracy, bool strided = false) const {

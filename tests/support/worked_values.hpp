@@ -88,7 +88,7 @@ void check(const Operation& operation, const Row& row) {
     b[i] = argument(in + i % in);
   }
 
-  for (const Accuracy accuracy : operation.built())
+  for (const Accuracy accuracy : accuracies)
     for (const int n : {1, longest}) {
       ozt_tup_kernel_ClearErrStatus();
       const std::uint32_t control = _mm_getcsr();
@@ -140,8 +140,8 @@ inline void expectValues(const std::vector<Row>& rows, std::uint32_t mode = 0) {
   for (const Row& row : rows)
     for (const std::string& name : names(row.operation)) {
       const Operation* operation = findOperation(name);
-      if (operation == nullptr || operation->built().empty())
-        ADD_FAILURE() << name << (operation ? " isn't built" : " is no operation");
+      if (operation == nullptr)
+        ADD_FAILURE() << name << " is no operation";
       else
         operation->realSize() == 4 ? check<float>(*operation, row) : check<double>(*operation, row);
     }

@@ -199,12 +199,12 @@ class Trial {
   std::ostringstream text;
 };
 
-/// Runs f(operation, accuracy) on every kernel that is built.
+/// Runs f(operation, accuracy) on every kernel.
 template <class F>
 void forEachKernel(F f, std::uint32_t errorMode = ERRMODE_IGNORE) {
   ozt_tup_kernel_SetMode(errorMode | TupModeFlushOff);
   for (const Operation& operation : operations)
-    for (const Accuracy accuracy : operation.built())
+    for (const Accuracy accuracy : accuracies)
       if (accuracy == LA || operation.kernels[accuracy] != operation.kernels[accuracy - 1]) f(operation, accuracy);
 }
 }  // namespace
@@ -426,7 +426,7 @@ TEST(Frame, StridedRoundsShowInFlags) {
   double a[32], r[64], s[64];
   std::memset(a, 0xFF, sizeof a);  // NaNs in both precisions
   for (const auto& [name, round] : rounds)
-    for (const Accuracy accuracy : findOperation(name)->built())
+    for (const Accuracy accuracy : accuracies)
       for (const int n : {15, 16, 31, 32}) {
         std::feclearexcept(FE_ALL_EXCEPT);
         callStrided(findOperation(name)->entry(accuracy, true), n, {{{a}, {r, 2}, {s, 2}}});

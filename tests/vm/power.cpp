@@ -101,7 +101,7 @@ void expectPairs(const char* name) {
   for (std::size_t i = 0, n = numbers.size(); i < n; ++i) numbers.push_back(-numbers[i]);
   numbers.push_back(NAN);
   const Operation& operation = *findOperation(name);
-  for (const Accuracy accuracy : operation.built())
+  for (const Accuracy accuracy : accuracies)
     for (const T b : numbers) {
       const std::vector<T> exponents(numbers.size(), b);
       std::vector<T> powers(numbers.size());

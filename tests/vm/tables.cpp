@@ -108,7 +108,7 @@ TEST(Stubs, ReachTheirSlotsWithTheCallersArguments) {
 
 TEST(StridedKernels, GoOnInTheirUnitStrideTwins) {
   for (const Operation& operation : operations) {
-    for (const Accuracy accuracy : operation.built()) {
+    for (const Accuracy accuracy : accuracies) {
       const std::string kernel(operation.kernels[accuracy]);
       // Complex kernels that go element by element, and Conj, serve these calls themselves.
       if (operation.isComplex() && (kernel.starts_with("EX") || operation.name.ends_with("Conj"))) continue;
@@ -148,8 +148,7 @@ TEST(Library, ExportsItsInterfaceAndNothingElse) {
   for (const Form& form : forms) {
     expected.insert({"ozt_tup_kernel_" + form.name + "_ttab", "ozt_tup_kernel_" + form.name + "_ctab"});
     for (int i = 0; i < 4; ++i) expected.insert(form.stubSymbol(i));
-    for (int slot = 0; slot < 3; ++slot)
-      if (form.table()[slot] != nullptr) expected.insert(form.kernelSymbol(slot));
+    for (int slot = 0; slot < 3; ++slot) expected.insert(form.kernelSymbol(slot));
   }
 
   Dl_info library;

@@ -28,7 +28,7 @@ TEST(TrigonometricDouble, Accuracy) {
 
 TEST(TrigonometricDouble, HugeNeighboursChangeNothing) {
   for (const char* name : {"dSin", "dCos", "dTan", "dSinCos"})
-    for (const Accuracy accuracy : findOperation(name)->built()) {
+    for (const Accuracy accuracy : accuracies) {
       double alone[] = {0.5, 3e7, 1e9, 1e11}, amidst[] = {0.5, 3e7, 1e9, 1e11, 1e30};
       double r[9] = {}, s[9] = {};
       callUnitStride(findOperation(name)->entry(accuracy), 4, {alone, r, s});

@@ -3,15 +3,12 @@
 
 #define VISIBLE visibility("default")
 
-// A kernel that isn't built yet leaves null in its slots.
-#define KERNEL(name, kernel) extern "C" __attribute__((VISIBLE, weak)) void ozt_tup_kernel_##name##_##kernel();
-
-#define TABLES(name, la, ha, ep, laCost, haCost, epCost)                                         \
-  KERNEL(name, la)                                                                               \
-  KERNEL(name, ha)                                                                               \
-  KERNEL(name, ep) AnyKernel ozt_tup_kernel_##name##_ttab[3] = {                                 \
-      ozt_tup_kernel_##name##_##la, ozt_tup_kernel_##name##_##ha, ozt_tup_kernel_##name##_##ep}; \
-  extern "C" __attribute__((VISIBLE)) float ozt_tup_kernel_##name##_ctab[3];                     \
+#define TABLES(name, la, ha, ep, laCost, haCost, epCost)                                                   \
+  extern "C" __attribute__((VISIBLE)) void ozt_tup_kernel_##name##_##la(), ozt_tup_kernel_##name##_##ha(), \
+      ozt_tup_kernel_##name##_##ep();                                                                      \
+  AnyKernel ozt_tup_kernel_##name##_ttab[3] = {ozt_tup_kernel_##name##_##la, ozt_tup_kernel_##name##_##ha, \
+                                               ozt_tup_kernel_##name##_##ep};                              \
+  extern "C" __attribute__((VISIBLE)) float ozt_tup_kernel_##name##_ctab[3];                               \
   float ozt_tup_kernel_##name##_ctab[3] = {laCost, haCost, epCost};
 
 // A stub goes on in the kernel of its slot with its caller's arguments and stack, whatever they are.
