@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <random>
 #include <type_traits>
 
@@ -142,6 +143,7 @@ TYPED_TEST(SpreadOfVariables, HasWeightsAndGivenMeans) {
 
 TYPED_TEST(SpreadOfVariables, HasWeightedMedians) {
   using T = TypeParam;
+  constexpr T infinity = INFINITY, greatest = std::numeric_limits<T>::max();
   const struct {
     std::vector<T> x, weights;
     T order, quantile;
@@ -157,6 +159,10 @@ TYPED_TEST(SpreadOfVariables, HasWeightedMedians) {
       {{0, 100, 200}, {T(0.1), T(0.1), T(0.1)}, 0.5, 100},
       {{7, 8, 9}, {1, 1, 1}, 2, 9},
       {{7, 8, 9, 10}, {1, 1, 1, 1}, 0.25, 7.5},
+      {{-infinity, -infinity, -infinity, 1}, {1, 1.5, 1, 1}, 0.5, -infinity},
+      {{-infinity, 1, 2, 3}, {1, 2, 0, 0}, 0.5, -infinity},
+      {{greatest, greatest, greatest, greatest}, {1, 1, 1, 1}, 0.5, greatest},
+      {{-greatest, greatest}, {1, 2}, 0.5, -greatest / 2},
   };
   for (const auto& c : cases) {
     Spread<T> s(1, c.x.size());
@@ -165,7 +171,8 @@ TYPED_TEST(SpreadOfVariables, HasWeightedMedians) {
     s.half = c.order;
     SSTask task = s.task();
     ASSERT_EQ(weightedMedian<T>(&task, 0, 0, nullptr), 0);
-    EXPECT_NEAR(s.weightedMedian[0], c.quantile, 1e-6) << &c - cases;
+    if (s.weightedMedian[0] != c.quantile)
+      EXPECT_NEAR(s.weightedMedian[0], c.quantile, std::max(std::abs(c.quantile) * T(1e-6), T(1e-6))) << &c - cases;
   }
 }
 

@@ -19,12 +19,6 @@ struct Place {
     rank = std::min(static_cast<std::int64_t>(whole), n - 1);
     fraction = place - whole;
   }
-  T between(T lower, T upper) const {
-    if (fraction == 0 || lower == upper) return lower;
-    const T difference = upper - lower;
-    if (std::isfinite(difference)) return std::fma(fraction, difference, lower);
-    return (1 - fraction) * lower + fraction * upper;
-  }
 };
 
 template <class T>
@@ -71,7 +65,7 @@ template <class T>
 T quantile(const T* x, std::int64_t n, T order, T* work) {
   const Place<T> place(n, order);
   const auto [lower, upper] = select(bits(x), n, place.rank, keysOf<T>(), bits(work));
-  return place.between(number<T>(lower), number<T>(upper));
+  return between(number<T>(lower), number<T>(upper), place.fraction);
 }
 
 template <class T>
@@ -82,7 +76,7 @@ T ofRank(const T* x, std::int64_t n, std::int64_t rank, T* work) {
 template <class T>
 T quantileOfSorted(const T* x, std::int64_t n, T order) {
   const Place<T> place(n, order);
-  return place.between(x[place.rank], x[std::min(place.rank + 1, n - 1)]);
+  return between(x[place.rank], x[std::min(place.rank + 1, n - 1)], place.fraction);
 }
 
 #define QUANTILES(T)                                                 \

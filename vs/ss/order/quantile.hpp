@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 
 /// Quantiles of plain numbers, n >= 1 of them. Every bit pattern has its place in the order that they are taken from.
@@ -16,6 +17,15 @@ void sortIndices(const T* x, std::int64_t n, std::uint64_t* indices);
 template <class T>
 bool isOrder(T order) {
   return order >= 0 && order <= 1;
+}
+
+/// What lies so far on the way from one number to the next.
+template <class T>
+T between(T lower, T upper, T fraction) {
+  if (fraction == 0 || lower == upper) return lower;
+  const T difference = upper - lower;
+  if (std::isfinite(difference)) return std::fma(fraction, difference, lower);
+  return (1 - fraction) * lower + fraction * upper;
 }
 
 /// The quantile of an order from 0 to 1: between the two numbers beside the place (n - 1) * order, as far as that place

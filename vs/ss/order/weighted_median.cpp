@@ -53,13 +53,12 @@ T weightedQuantile(const T* x, const T* weights, std::int64_t n, const std::uint
     if (n % 2 != 0 || k == n - 1) return found;
     std::int64_t next = k + 1;
     while (next < n - 1 && !(weight(next) > 0)) ++next;
-    return (found + x[order[next]]) * T(0.5);
+    return between(found, x[order[next]], T(0.5));
   }
   if (!(before > Weight()) || (n % 2 != 0 && before == (all + -weight(k)) * part)) return found;
   std::int64_t last = k - 1;
   while (!(weight(last) > 0)) --last;
-  const T lower = x[order[last]];
-  return lower + (found - lower) * static_cast<T>(target - before) / weight(k);
+  return between(x[order[last]], found, static_cast<T>((target - before) / weight(k)));
 }
 
 template <class T>
