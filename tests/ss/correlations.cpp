@@ -149,6 +149,10 @@ TYPED_TEST(Correlations, AreRepaired) {
   std::vector<T> nothing(6), room(9, none);
   EXPECT_EQ(repair(nothing, upper, room.data(), full), SSStatusCorrelationNotRepairable);
   EXPECT_EQ(repair(nothing, three, room.data(), full), SSStatusBadStorage);
+  for (const T x : {T(NAN), T(INFINITY)}) {
+    std::vector<T> broken = {1, x, 0, 1, 0, 1};
+    EXPECT_EQ(repair(broken, upper, room.data(), full), SSStatusCorrelationEigenvaluesFailed);
+  }
   EXPECT_EQ(room[0], none);
 }
 

@@ -28,9 +28,13 @@ int repair(const SymmetricMatrix<T>& from, const SymmetricMatrix<T>& to) {
   T *const axes = block.get(), *const result = axes + p * p, *const eigenvalues = result + p * p;
   // The diagonal counts only where it stands in front of its row.
   const bool ownDiagonal = (from.storage & SSMatrixUpperPacked) != 0;
+  bool isFinite = true;
   overTriangle(p, [&](std::int64_t i, std::int64_t j) {
     axes[j * p + i] = result[j * p + i] = i == j && !ownDiagonal ? T(1) : from.get(i, j);
+    isFinite = isFinite && std::isfinite(result[j * p + i]);
   });
+  // LAPACK may let a NaN pass, and no eigenvalue would be too small then.
+  if (!isFinite) return SSStatusCorrelationEigenvaluesFailed;
   std::int64_t info;
   LinearAlgebra<T>::syev('V', 'L', p, axes, p, eigenvalues, eigenvalues + p, workLength, &info);
   if (info != 0) return SSStatusCorrelationEigenvaluesFailed;
