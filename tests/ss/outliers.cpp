@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <limits>
 #include <random>
 
 #include "tests/ss/support/hawkins.hpp"
@@ -46,6 +47,22 @@ TYPED_TEST(Outliers, DontHideEachOther) {
         const auto weights = this->find(s, from);
         for (int i = 0; i < 75; ++i) EXPECT_EQ(weights[i], i < 14 ? 0 : weighted ? 2 : 1) << i << ' ' << from;
       }
+}
+
+TYPED_TEST(Outliers, AreNumbersThatHaveNoDistance) {
+  using T = TypeParam;
+  for (const bool rows : {false, true}) {
+    Sample<T> s(3, 75);
+    for (int i = 0; i < 75; ++i)
+      for (int j = 0; j < 3; ++j) s.x[rows ? j * 75 + i : i * 3 + j] = static_cast<T>(hawkins[i][j]);
+    if (rows) s.storage = SSStorageRows;
+    const auto at = [&](int i, int j) -> T& { return s.x[rows ? j * 75 + i : i * 3 + j]; };
+    at(0, 1) = NAN;
+    at(2, 0) = at(2, 1) = -INFINITY;
+    at(13, 2) = std::numeric_limits<T>::max();
+    const auto weights = this->find(s, 2);
+    for (int i = 0; i < 75; ++i) EXPECT_EQ(weights[i], i >= 14) << i;
+  }
 }
 
 TYPED_TEST(Outliers, AreTheSameInEveryUnit) {

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <limits>
 #include <random>
 
 #include "tests/ss/support/hawkins.hpp"
@@ -56,6 +57,7 @@ using Types = testing::Types<double, float>;
 TYPED_TEST_SUITE(RobustCovariance, Types);
 
 TYPED_TEST(RobustCovariance, LeavesOutliersOut) {
+  using T = TypeParam;
   const double mean[] = {93.8 / 61, 108.6 / 61, 102.9 / 61};  // of all others
   const double covariance[] = {1.648510656, 0.07390868663, 1.677953178, 0.1708660932, 0.2049438226, 1.558376753};
   const int upper[] = {0, 1, 3, 2, 4, 5};
@@ -63,6 +65,9 @@ TYPED_TEST(RobustCovariance, LeavesOutliersOut) {
     auto s = this->hawkinsData(rows);
     for (const std::int64_t storage : {SSMatrixFull, SSMatrixLowerPacked, SSMatrixUpperPacked}) {
       s.matrixStorage = storage;
+      // They may be as far out as can be.
+      for (int i = 0; i < 3 && storage == SSMatrixUpperPacked; ++i)
+        s.x[rows ? 75 * i + i : 4 * i] = i == 0 ? T(NAN) : i == 1 ? T(-INFINITY) : std::numeric_limits<T>::max();
       ASSERT_EQ(s.run(), 0);
       for (int j = 0; j < 3; ++j) EXPECT_NEAR(s.mean[j], mean[j], this->tolerance);
       for (int i = 0, k = 0; i < 3; ++i)

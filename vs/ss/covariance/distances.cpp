@@ -2,7 +2,8 @@
 // for each element of the triangle.
 #include "vs/ss/covariance/distances.hpp"
 
-#include <atomic>
+#include <algorithm>
+#include <cmath>
 
 #include "platform/tasks.hpp"
 #include "simd/rows.hpp"
@@ -99,7 +100,22 @@ int findMoments(const Observations<T>& data, const T* weights, std::uint64_t est
   task.mean = {mean};
   task.covariance = task.crossProduct = {matrix};
   task.covarianceStorage = task.crossProductStorage = {&whole};
-  return basic::compute<T>(&task, estimate, SSMethodOnePass, services);
+  const int status = basic::compute<T>(&task, estimate, SSMethodOnePass, services);
+  const auto isFinite = [](T x) { return std::isfinite(x); };
+  if (status != 0 || weights == nullptr || std::all_of(matrix, matrix + data.p * data.p, isFinite)) return status;
+
+  // An observation without weight may be infinite, and 0 times that is a NaN. The others are copied.
+  const std::int64_t count = data.n - std::count(weights, weights + data.n, T(0));
+  if (count == 0 || count == data.n) return status;
+  const auto copy = core::allocate<T>(count * (data.p + 1));
+  if (!copy) return SSStatusNoMemory;
+  T *x = copy.get(), *const others = x + count * data.p, *weight = others;
+  for (std::int64_t i = 0; i < data.n; ++i) {
+    if (weights[i] == 0) continue;
+    *weight++ = weights[i];
+    for (std::int64_t j = 0; j < data.p; ++j) *x++ = data.x[data.rows ? j * data.n + i : i * data.p + j];
+  }
+  return findMoments<T>({copy.get(), nullptr, count, data.p, false}, others, estimate, mean, matrix, services);
 }
 
 template <class T>
@@ -122,6 +138,8 @@ int findDistances(const Observations<T>& data, const T* centre, const T* inverse
   core::runTasks(services, count, threads, [&](std::int64_t index, std::int64_t thread) {
     const std::int64_t first = index * length, end = std::min(first + length, data.n);
     measure(data, first, end, centre, inverse, distances + first, deviations.get() + thread * room);
+    for (std::int64_t i = first; i < end; ++i)
+      if (std::isnan(distances[i])) distances[i] = INFINITY;
   });
   return 0;
 }

@@ -8,7 +8,7 @@
 namespace ss::covariance {
 
 /// The mean and, as `estimate` says, the covariance or the cross-products of observations with other weights than their
-/// own. The matrix is whole.
+/// own. The matrix is whole. Observations without weight take no part, whatever they are.
 template <class T>
 int findMoments(const Observations<T>& data, const T* weights, std::uint64_t estimate, T* mean, T* matrix,
                 const ThreadingServices* services);
@@ -19,7 +19,7 @@ template <class T>
 int findDistances(const Observations<T>& data, std::int64_t first, std::int64_t end, const T* centre, const T* inverse,
                   T* distances);
 
-/// Those of all observations, on the caller's threads.
+/// Those of all observations, on the caller's threads. One that has no distance is infinitely far away.
 template <class T>
 int findDistances(const Observations<T>& data, const T* centre, const T* inverse, T* distances,
                   const ThreadingServices* services);

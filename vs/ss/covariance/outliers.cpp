@@ -83,6 +83,8 @@ class Detection {
         const T d = data.rows ? data.x[i * n + k] - centre[i] : data.x[i * p + k] - centre[k];
         distances[data.rows ? k : i] += d * d;
       }
+    for (std::int64_t i = 0; i < n; ++i)
+      if (std::isnan(distances[i])) distances[i] = INFINITY;
     return 0;
   }
 

@@ -93,7 +93,7 @@ class Estimation {
       for (std::int64_t i = 0; i < n; ++i) {
         const T distance = distances[i] * scale, weight = weigh(biweight, distance), d = weight - weights[i];
         weights[i] = weight;
-        spread += weight * distance * distance;
+        if (weight > 0) spread += weight * distance * distance;
         change += d * d;
       }
       if (const int status = estimate(spread / p); status != 0) return status;

@@ -37,14 +37,18 @@ TauScale<T> findTauScale(const T* x, std::int64_t n, T* work) {
   const T deviation = order::median(work, n, work + n);
   if (!(deviation > 0)) return {median, 0};
 
-  // One step of Tukey's biweight from the median, and the mean of squares that are cut off. A NaN has no weight.
+  // One step of Tukey's biweight from the median, and the mean of squares that are cut off. A NaN has no weight, and
+  // what has none may be infinite.
   const Vec<T> centre = median, reach = static_cast<T>(1 / (farthest * deviation)), one = T(1), zero = T(0);
   const auto weight = [=](Vec<T> d) {
     const Vec<T> part = d * reach, rest = max(fnma(part, part, one), zero);
     return rest * rest;
   };
   const double weights = sum(x, n, [=](Vec<T> x) { return weight(x - centre); });
-  const double moved = sum(x, n, [=](Vec<T> x) { return weight(x - centre) * (x - centre); });
+  const double moved = sum(x, n, [=](Vec<T> x) {
+    const Vec<T> d = x - centre, w = weight(d);
+    return select(lessEqual<simd::Compare::Quiet>(w, zero), zero, w * d);
+  });
   const T location = static_cast<T>(median + moved / weights);
   const Vec<T> middle = location, unit = 1 / deviation, most = static_cast<T>(widest * widest);
   const double squares = sum(x, n, [=](Vec<T> x) {
