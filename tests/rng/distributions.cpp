@@ -602,6 +602,7 @@ TEST(Parameters, OutsideTheirRangeAreRefused) {
       draw(_gakdRngGamma, 0, 0, 0, 1),
       draw(_gaksRngGamma, 0, NAN, 0, 1),
       draw(_gakdRngBeta, 0, -1, 2, 0, 1),
+      draw(_gaksRngBeta, 0, 0.3, INFINITY, 0, 1),
       draw(_gakdRngChiSquare, 0, 0),
       draw(_gakdRngChiSquare, 0, -4),
       draw(_gakiRngPoisson, PoissonExact, 0),

@@ -99,7 +99,7 @@ int powers(Stream* stream, int n, T* r, double p, double q) {
 
 template <class T>
 int beta(int method, Stream* stream, int n, T* r, T p, T q, T a, T scale) {
-  if (p <= 0 || q <= 0) return StatusBadArgument;
+  if (p <= 0 || q <= 0 || p == INFINITY || q == INFINITY) return StatusBadArgument;
   const T end = a + scale;
   return guarded(logarithmOfZero<T>, [=] {
     const auto draw = [=](auto propose) { return fromPairs<double>(stream, n, r, propose); };

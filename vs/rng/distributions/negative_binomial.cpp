@@ -164,7 +164,7 @@ struct FivePieces {
 /// For each result a gamma number is the mean of a Poisson number.
 int fromMeans(Stream* stream, int n, std::int32_t* r, const NegativeBinomial& b) {
   constexpr int block = 1024;
-  const double shape = std::min(b.a, 1e30), scale = b.mean / shape;
+  const double shape = std::clamp(b.a, 1e-30, 1e30), scale = b.mean / shape;
   return inBlocks(block, n, r, [=](std::int32_t* r, int m) {
     alignas(64) float x[block];
     alignas(64) double means[block];
