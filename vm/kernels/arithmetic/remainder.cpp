@@ -45,28 +45,33 @@ struct Rest : Binary<T, ""> {
       return TupStatusOk;
     }
     // For Fmod subnormal divisors are numbers also where the thread flushes them.
-    const bool zero = Nearest ? b == 0 : (std::bit_cast<Bits>(b) & ~V::signBit) == 0;
+    const bool zero = Nearest ? b == 0 : bitsOfSize(b) == 0;
     if (zero || std::isinf(a)) {
       // The quotient has the other sign and raises the invalid flag.
       y = single || !Nearest ? std::numeric_limits<T>::quiet_NaN() : T(0) / T(0);
       if (!Nearest) return TupStatusSingularity;
       return zero ? TupStatusDomain : TupStatusOk;
     }
-    y = std::isinf(b) ? a : byIntegers(a, b);
+    // Subtracting 0 flushes where the thread does so. Not flushed are rests of subnormal divisors, in single precision
+    // only those that are the dividend itself.
+    const Bits size = bitsOfSize(b);
+    const bool kept = size < Integer::leading && (!single || bitsOfSize(a) < size);
+    y = std::isinf(b) ? a : kept ? byIntegers(a, b) : byIntegers(a, b) - T(0);
     return TupStatusOk;
   }
 
  private:
   using Bits = decltype(V::infinityBits);
   static constexpr int digits = std::numeric_limits<T>::digits;
+  static Bits bitsOfSize(T x) { return std::bit_cast<Bits>(x) & ~V::signBit; }
 
   /// |x| as an integer times 2^(exponent - some constant). The least exponent is 1.
   struct Integer {
+    static constexpr Bits leading = Bits{1} << (digits - 1);
     std::uint64_t significand;
     int exponent;
     explicit Integer(T x) {
-      constexpr Bits leading = Bits{1} << (digits - 1);
-      const Bits bits = std::bit_cast<Bits>(std::fabs(x)), fraction = bits % leading;
+      const Bits bits = bitsOfSize(x), fraction = bits % leading;
       exponent = std::max<int>(bits / leading, 1);
       significand = bits < leading ? fraction : fraction + leading;
     }
@@ -93,8 +98,7 @@ struct Rest : Binary<T, ""> {
     m = std::abs(rest);
     const int shift = std::min(std::countl_zero(m) - (64 - digits), f - 1);
     const Bits bits = (static_cast<Bits>(f - shift - 1) << (digits - 1)) + static_cast<Bits>(m << shift);
-    const T result = std::bit_cast<T>(negative ? bits | V::signBit : bits);
-    return single ? result - T(0) : result;  // flushed in single precision alone
+    return std::bit_cast<T>(negative ? bits | V::signBit : bits);
   }
 };
 template <class T>
