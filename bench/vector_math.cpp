@@ -381,6 +381,12 @@ int main(int argc, char** argv) {
     measure(std::string(name) + ", huge", operation, huge, 1024, 1);
     measure(std::string(name) + ", 1 in 10 huge", operation, mixed, 1024, 1);
   }
+  for (const char* name : {"sLGamma", "dLGamma", "sTGamma", "dTGamma"}) {
+    const Operation& operation = *findOperation(name);
+    Function negative = functionOf(operation);
+    negative.from = -20, negative.to = 0;
+    measure(std::string(name) + ", negative", operation, negative, 1024, 1);
+  }
   Table table;
   benchmark::RunSpecifiedBenchmarks(&table);
 }

@@ -46,13 +46,25 @@ template <class Low>
     y = fastTwoSum(b.high, a.low + b.low + lost);
   }
 
-  const V factors = whole - max(sixteens * 16.0, 1.0);
-  for (V i = 1.0;; i = i + 1.0) {
-    const auto missing = lessEqual<Compare::Quiet>(i, factors);
-    if (missing == 0) break;
-    y = y * Pair<V, Low>{select(missing, x - i, 1.0), {}};
+  const V factors = whole - max(sixteens * 16.0, 1.0);  // from x - 1 down
+  if constexpr (std::is_same_v<Low, Nothing>) {
+    // In pairs from both ends, c + d and c - d. Of an odd number one remains.
+    V d = (factors - 1.0) * 0.5;
+    const V c = x - 1.0 - d, square = c * c;
+    const auto isOdd = equal(d, integral<nearestEven>(d)) & notLess<Compare::Quiet>(d, 0.0);
+    y.high = y.high * select(isOdd, c, 1.0);
+    for (;; d = d - 1.0) {
+      const auto missing = less<Compare::Quiet>(0.0, d);
+      if (missing == 0) return y;
+      y.high = select(missing, y.high * fnma(d, d, square), y.high);
+    }
+  } else {
+    for (V i = 1.0;; i = i + 1.0) {
+      const auto missing = lessEqual<Compare::Quiet>(i, factors);
+      if (missing == 0) return y;
+      y = y * Pair<V>{select(missing, x - i, 1.0), 0.0};
+    }
   }
-  return y;
 }
 
 /// (a.high + a.low) / (b.high + b.low)

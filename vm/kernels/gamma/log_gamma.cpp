@@ -1,6 +1,6 @@
 // ln|Gamma(x)|: short polynomials from 1/2 to 512, with the zeros at 1 and 2 as factors of their own, Stirling's series
 // from there on, and Gamma(x) = Gamma(x + 1) / x below. Negative arguments come by reflection; next to their zeros,
-// scalar code is needed. Singles are computed in doubles. Worst errors found: 0.501 ulp in single, 0.57 in double
+// scalar code is needed. Singles are computed in doubles. Worst errors found: 0.501 ulp in single, 0.60 in double
 // precision.
 #include "log_gamma.inc"
 
@@ -19,7 +19,7 @@ using V = Vec<double>;
 template <class Low>
 [[gnu::always_inline]] inline Pair<V, Low> logarithm(const Pair<V, Low>& x) {
   if constexpr (std::is_same_v<Low, Nothing>)
-    return {ln<EP>(x.high), {}};
+    return {ln<LA>(x.high), {}};
   else
     return lnInParts(x.high, x.low).value;
 }
@@ -58,12 +58,13 @@ constexpr auto ofPositive = []<class Low>(V x) __attribute__((always_inline)) {
 /// ln|Gamma(-x)| = ln pi - ln|x sin(pi x)| - ln Gamma(x) for positive x. Where
 /// too much of it cancels, it's a NaN.
 constexpr auto ofNegative = []<class Low>(V x) __attribute__((always_inline)) {
+  constexpr double tooMuch = std::is_same_v<Low, Nothing> ? 64 : 12;
   constexpr double lnPi = 0x1.250d048e7a1bdp0, lnPiLow = 0x1.7abf2ad8d5088p-57;
   const Pair<V, Low> factor = {select(less<Compare::Quiet>(x, 0.5), V(1.0), x), {}};
   const auto ofProduct = logarithm<Low>(sineOfHalfTurns<Low>(x).size * factor), ofGamma = fromHalf<Low>(x);
   const Pair<V, Low> rest = minus(ofProduct + ofGamma) + V(lnPi);
   const V y = rest.high + (V(lnPiLow) + rest.low);
-  return select(less<Compare::Quiet>(abs(y) * 8.0, abs(ofGamma.high) + 1.0), V(NAN), y);
+  return select(less<Compare::Quiet>(abs(y) * tooMuch, abs(ofGamma.high) + 1.0), V(NAN), y);
 };
 
 template <class T>
@@ -81,7 +82,7 @@ struct LGamma : Unary<T, name<T>> {
 
   template <Compare C>
   Mask core(V x, V& y) const {
-    y = inDoubles(ofPositive, x);
+    y = inDoubles(ofPositive, abs(x));  // negative numbers, which come later, then take no branch
     return notLessEqual<C>(normal, x) | less<C>(largest, x);
   }
   Mask settle(V x, V& y, Mask special) const {

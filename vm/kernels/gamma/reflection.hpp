@@ -15,11 +15,14 @@ struct SineOfHalfTurns {
 };
 template <class Low>
 [[gnu::always_inline]] inline SineOfHalfTurns<Low> sineOfHalfTurns(Vec<double> x) {
-  const auto [sine, cosine, sign] = sineCosineInParts(stepsOfHalfTurns<16>(x).inRadians(pi<double>));
-  if constexpr (std::is_same_v<Low, Nothing>)
-    return {{sine.high + sine.low, {}}, sign};
-  else
+  using V = Vec<double>;
+  if constexpr (std::is_same_v<Low, Nothing>) {
+    const V whole = integral<nearestEven>(x), r = (x - whole) * pi<double>[0], sine = sineByDegree15(r, r * r);
+    return {{abs(sine), {}}, signOf(sine) ^ V(bits(whole + integers<double>) << 63)};
+  } else {
+    const auto [sine, cosine, sign] = sineCosineInParts(stepsOfHalfTurns<16>(x).inRadians(pi<double>));
     return {fastTwoSum(sine.high, sine.low), sign};
+  }
 }
 
 /// Settles some of the special lanes by f(-x): those between two negative
