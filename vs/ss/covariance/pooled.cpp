@@ -216,7 +216,11 @@ class Pooling {
     const T part = group.weight / all.weight;
     for (std::int64_t j = 0; j < p; ++j) all.average[0][j] += part * (group.average[0][j] - all.average[0][j]);
     // The products stay about the means of their groups.
-    for (std::int64_t i = 0; i < p * p && products(); ++i) all.products[i] += group.products[i];
+    for (std::int64_t i = 0; i < p && products(); ++i) {
+      T* const to = all.products + i * p;
+      const T* const from = group.products + i * p;
+      for (std::int64_t j = 0; j <= i; ++j) to[j] += from[j];
+    }
   }
 
   void writeGroup(const basic::State<T>& group, T degrees) {
