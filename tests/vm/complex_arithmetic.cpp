@@ -70,6 +70,7 @@ TEST(ComplexArithmetic, WorkedValues) {
       {"czMulByConj", {1.0, 1.0, inf, inf}, {inf, NAN}},
 
       {"zDiv", {0x1p-1000, 0x1p-1000, 0x1p50, 0x1p50}, {0x1p-1050, 0.0}},
+      {"zDiv", {0x1p-400, 0.0, 1.0, 0x1p450}, {0.0, -0x1p-850}},
       {"zDiv", {0x1p1000, 0x1p1000, 0x1p1000, 0x1p1000}, {1.0, 0.0}},
       {"cDiv", {3e38, 0.0, 0.5, 0.0}, {inf, 0.0}, overflow},
       {"zDiv", {1e300, 1e300, 1e-300, 0.0}, {inf, inf}, overflow},

@@ -81,13 +81,14 @@ struct DoubleQuotient : Binary<std::complex<double>, "vzDiv"> {
     return isExtreme(x, y, u, v);
   }
 
-  /// The steps hold for zeros too, unless the divisor is zero; but for the sign of a zero that they give.
+  /// The steps hold for zeros too, unless the divisor is zero; but a zero that they give has yet to get its sign, that
+  /// of the numerator. The numerator itself needn't be zero: the quotient may be too small.
   Mask settle(V a, V b, V& r, Mask special) const {
     const auto x = a.re(), y = a.im(), u = b.re(), v = b.im();
     const Mask withZeros = special & ~isExtremeButZero(x, y, u, v) & ~(isAny<Zero>(u) & isAny<Zero>(v));
     const auto re = r.re(), im = r.im();
-    r = V(select(withZeros & isAny<Zero>(re), fma(x, u, y * v), re),
-          select(withZeros & isAny<Zero>(im), fms(y, u, x * v), im));
+    r = V(select(withZeros & isAny<Zero>(re), signOf(fma(x, u, y * v)), re),
+          select(withZeros & isAny<Zero>(im), signOf(fms(y, u, x * v)), im));
     return special & ~withZeros;
   }
   int special(std::complex<double> a, std::complex<double> b, std::complex<double>& r) const {

@@ -49,7 +49,9 @@ struct SineOrCosine : Unary<std::complex<T>, N> {
     constexpr int places = sizeof(T) == sizeof(float) ? 60 : 500;
     constexpr T up = sizeof(T) == sizeof(float) ? T(0x1p60) : T(0x1p500);
     const auto times = [&](const Pair<R>& f, const Pair<R>& g) __attribute__((always_inline)) {
-      return scale(roundedProduct({f.high * up, f.low * up}, g) ^ sign, h.k - R(T(places)));
+      // A sum of zeros loses the sign that sinh 0 gets from a negative sine or cosine.
+      const R product = roundedProduct({f.high * up, f.low * up}, g) | signOf(f.high * up * g.high);
+      return scale(product ^ sign, h.k - R(T(places)));
     };
     if constexpr (F == Cosh || F == Cos) {
       const R im = times(h.sinh, sine) ^ signOf(a ^ b);
