@@ -59,6 +59,16 @@ TEST(ComplexFunctions, Accuracy) {
       {"cLn", acb_log, axis, small, {3.5, .97, 920}},
       {"zLn", acb_log, axis, small, {3.7, .88, 3e7}},
   });
+  // As close to it as numbers come
+  const auto at = [](const char* name, accuracy::Row::Complex f, double re, double im) {
+    return accuracy::Row(name, f, {{re, re}}, {{im, im}}, {3.5, .999, 3e7}).tries(1);
+  };
+  expectAccuracy({
+      at("cLn", acb_log, 0x1.ffd8f4p-1, -0x1.8fe3d4p-6),
+      at("zLn", acb_log, -0x1.ff8d2f09b978ep-1, 0x1.56cffa85a764cp-5),
+      at("zLog10", log10, 0x1.ff0a557cb90a4p-1, 0x1.f553158b80543p-5),
+      at("zLog10", log10, 0x1.ffe4d769b8332p-1, -0x1.4d82ec77a3f3cp-6),
+  });
   expectAccuracy({
       {"cSqrt", acb_sqrt, re, im, {.6, .501, .6}},
       {"zSqrt", acb_sqrt, re, im, {3, .76, 3}},
@@ -95,6 +105,8 @@ TEST(ComplexFunctions, WorkedValues) {
        {2.2204460492503132e-17, .9272952180016123, 2.2204460492503132e-17, .9272952180016123, 2.2204460492503132e-17,
         .9272952179969324}},
       {"czLn", {NAN, inf}, {inf, NAN}},
+      {"czLn", {NAN, 1.0}, {NAN, NAN}},
+      {"czLn", {1.0, NAN}, {NAN, NAN}},
       {"zLn", {inf, -inf}, {inf, -M_PI_4}},
 
       {"czExp", {0.0, -0.0}, {1.0, -0.0}},
@@ -113,6 +125,8 @@ TEST(ComplexFunctions, WorkedValues) {
 
       {"czCosh", {-0.0, 0.0}, {1.0, -0.0}},
       {"czCos", {0.0, 0.0}, {1.0, -0.0}},
+      {"zCosh", {0.0, 6.25}, {0.9994494182244994, -0.0}},
+      {"zSin", {5.986, 0.0}, {-0.29283006082688146, 0.0}},
       {"czSin", {0.0, -0.0}, {0.0, -0.0}},
       {"cSinh", {100.0, 1.0}, {inf, inf}, TupStatusOverflow},
       {"zCosh", {3000.0, 2.0}, {-inf, inf}, TupStatusOverflow},

@@ -1,11 +1,11 @@
 // ln z = ln |z| + i arg z of complex numbers. ln |z| is half the logarithm of |z|^2, which is carried with what it lost
-// in rounding: next to the unit circle little else is left. Nothing is reported. Worst errors of the real part in ulps:
-// HA 0.6x, LA x, EP x. The imaginary part is Arg.
-#include "simd/pairs.hpp"
+// in rounding: next to the unit circle little else is left. Nothing is reported. The imaginary part is Arg.
+// Worst errors of the real part: HA 0.998 ulp, LA 3.3 ulp, EP 2^-17 (single) and 2^-30 (double).
 #include "vm/kernels/complex/arithmetic.hpp"
 #include "vm/kernels/complex/scalar.hpp"
 #include "vm/numerics/arc_tangent.hpp"
 #include "vm/numerics/logarithm.hpp"
+#include "vm/numerics/squared_distance.hpp"
 
 namespace vm {
 namespace {
@@ -36,8 +36,13 @@ struct Ln : Unary<std::complex<T>, ""> {
  private:
   static Vec<T> logarithmOfDistance(Vec<T> x, Vec<T> y) {
     const Vec<T> k = exponent(max(abs(x), abs(y))), a = scale(x, -k), b = scale(y, -k);
-    const Pair<Vec<T>> square = sumOfProducts(a, a, b, b);
-    return ln<A>(square.high, square.low, k + k) * T(0.5);
+    if constexpr (A == EP) {
+      const auto square = sumOfProducts(a, a, b, b);
+      return ln<A>(square.high, square.low, k + k) * T(0.5);
+    } else {
+      const auto square = squaredDistance(a, b);
+      return ln<A>(square.high, square.rest.high, k + k) * T(0.5);
+    }
   }
 };
 }  // namespace

@@ -4,6 +4,7 @@
 #include "vm/kernels/complex/scalar.hpp"
 #include "vm/numerics/arc_tangent.hpp"
 #include "vm/numerics/power.hpp"
+#include "vm/numerics/squared_distance.hpp"
 
 namespace vm {
 namespace {
@@ -16,9 +17,12 @@ struct Log10 {
     constexpr double halfLog2 = 0x1.34413509f79ffp-3, halfLog2Low = -0x1.9dc1da994fd21p-60;
     constexpr double logE = 0x1.bcb7b1526e50ep-2, logELow = 0x1.95355baaafad3p-57;
 
-    const Pair<V> square = sumOfProducts(x, x, y, y), log = log2InParts<HA>(square.high);
-    // Next to the unit circle nothing but the lost part may remain.
-    const Pair<V> lost = Pair<V>{square.low / square.high, 0.0} * Pair<V>{log2E, log2ELow};
+    const auto square = squaredDistance(x, y);
+    const Pair<V> log = log2InParts<HA>(square.high);
+    // Next to the unit circle nothing but the rest may remain.
+    const V perSquare = V(1.0) / square.high, q = square.rest.high * perSquare;
+    const V qLow = (fnma(q, square.high, square.rest.high) + square.rest.low) * perSquare;
+    const Pair<V> lost = Pair<V>{q, fma(q * V(-0.5), q, qLow)} * Pair<V>{log2E, log2ELow};  // log2(1 + q)
     const Pair<V> sum = twoSum(log.high, lost.high);
     const V re = roundedProduct({sum.high, sum.low + (log.low + lost.low)}, Pair<V>{halfLog2, halfLog2Low});
 
