@@ -5,7 +5,7 @@
 // long as the order is below x. Where it isn't, J comes down from above n, and all of it are multiples by a factor that
 // J0 or J1 tells.
 //
-// Worst errors found up to the order 100,000: 0.503 ulp in single and 4.8 in double precision, for x above the order of
+// Worst errors found up to the order 100,000: 0.503 ulp in single and 4.3 in double precision, for x above the order of
 // the amplitude √(2 / πx).
 #include <cmath>
 #include <cstdint>
@@ -76,6 +76,8 @@ template <class W>
 class Step {
  public:
   explicit Step(W x) : inverse(W(1.0) / x), rest(fnma(x, inverse, W(1.0)) * inverse) {}
+  /// With a multiple of 2k/x in its place.
+  Step(const Step& step, W power) : inverse(step.inverse * power), rest(step.rest * power) {}
   template <class F>
   [[gnu::always_inline]] void operator()(std::int64_t k, F& before, F& f) const {
     const W twice = 2.0 * static_cast<double>(k), high = twice * inverse;
@@ -108,17 +110,17 @@ struct Multiples {
 };
 template <class W>
 Multiples<W> downwards(std::int64_t n, W x) {
-  // Some orders above n any two values do to begin with. From there to n each J is some 2k/x times the last one, which
-  // is taken back at once, so that all results but 0 have room.
+  // Some orders above n any two values do to begin with. From there to n J(k) is p^k j, so that j changes slowly and
+  // all results but 0 have room.
   const double size = static_cast<double>(n);
-  const Step<W> step(x);
-  const W shrinking = powerAbove(x, size);
+  const W p = powerAbove(x, size), square = p * p;
+  const Step<W> step(x), first(step, p);
   auto before = started(W(0.0)), j = started(W(0x1p-1000));
-  for (std::int64_t k = n + static_cast<std::int64_t>(8 * std::cbrt(size)) + 10; k > n; --k) {
-    step(k, before, j);
-    before = scaled(before, shrinking);
-    j = scaled(j, shrinking);
+  for (std::int64_t k = n + static_cast<std::int64_t>(7.5 * std::cbrt(size)) + 3; k > n; --k) {
+    before = scaled(before, square);
+    first(k, before, j);
   }
+  before = scaled(before, p);
   const W jn = finished(j);
   for (std::int64_t k = n; k > 0; --k) step(k, before, j);
   return {finished(j), finished(before), jn};

@@ -58,11 +58,13 @@ template <BesselFunction f, class T>
   const auto column = [&](int i) { return lookup(load(table + 16 * i), load(table + 16 * i + 8), row); };
 
   const V t = x - column(0) - column(1);
-  V p = column(columns - 1);
+  V slope = column(columns - 1);
 #pragma GCC unroll 20
-  for (int i = columns - 2; i >= 2; --i) p = fma(p, t, column(i));
-  if constexpr (f == J0) return fma(t, p, select(row == V::Bits(0), V(1.0), V(0.0)));
-  return t * p;
+  for (int i = columns - 2; i > 2; --i) slope = fma(slope, t, column(i));
+  const V p = fma(slope, t, column(2));
+  // What that sum loses shows in doubles, since p(0) is greater than p elsewhere.
+  const V rest = std::is_same_v<T, double> ? fma(slope, t, column(2) - p) * t : V(0.0);
+  return fma(t, p, f == J0 ? select(row == V::Bits(0), V(1.0), rest) : rest);
 }
 
 template <BesselFunction f, class T>
