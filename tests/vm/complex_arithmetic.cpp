@@ -57,6 +57,8 @@ TEST(ComplexArithmetic, WorkedValues) {
       {"czMul", {-0.0, 0.0, 1.0, 1.0}, {-0.0, 0.0}},
       {"czMulByConj", {1.0, 1.0, 1.0, 1.0}, {2.0, 0.0}},
       {"zMul", {0x1p-530, 0x1p-530, 0x1p-530, 0x3p-530}, {-0x1p-1059, 0x1p-1058}},
+      // The greater product is too small, but has a sign.
+      {"zMul", {0x1p-600, 0.0, 1.0, -0x1p-600}, {0x1p-600, -0.0, 0x1p-600, -0.0, 0x1p-600, 0.0}},
       {"cMul", {3e38, 0.0, 2.0, 0.0}, {inf, 0.0}, overflow},
       {"cMul", {1e30, 1e30, 1e30, 1e30}, {0.0, inf}, overflow},
       {"zMul", {1e300, 1e300, 1e300, 1e300}, {0.0, inf}, overflow},

@@ -38,6 +38,19 @@ struct Factors {
       : x(a.re()), y(a.im()), u(b.re()), v(conjugated ? -b.im() : b.im()) {}
 };
 
+/// ab + cd, rounded once, unless it cancels to the size of the rounding errors or gets lost below the range: `doubtful`
+/// are those lanes. Products that are the same but for these errors leave nothing else, and one rounding.
+struct RoundedSum {
+  Vec<double> value;
+  Vec<double>::Mask doubtful;
+  RoundedSum(Vec<double> a, Vec<double> b, Vec<double> c, Vec<double> d) {
+    const auto first = twoProduct(a, b), second = twoProduct(c, d), sum = twoSum(first.high, second.high);
+    value = sum.high + (sum.low + (first.low + second.low));
+    const auto size = select(equal(sum.high, 0.0), first.high, value);
+    doubtful = ~lessEqual<Compare::Quiet>(fma(abs(first.high), 0x1p-20, 0x1p-960), abs(size));
+  }
+};
+
 template <class T, bool conjugated, Name N>
 struct Product : Binary<std::complex<T>, N> {
   using V = Vec<std::complex<T>>;
@@ -52,24 +65,43 @@ struct Product : Binary<std::complex<T>, N> {
       r = {toSingle(fms(x, u, y * v)), toSingle(fma(y, u, x * v))};
       return notFinite(r);
     } else {
-      const auto re = sumOfProducts(f.x, f.u, -f.y, f.v), im = sumOfProducts(f.y, f.u, f.x, f.v);
-      r = {re.high + re.low, im.high + im.low};
-      return isExtreme(f.x, f.y, f.u, f.v);
+      const RoundedSum re(f.x, f.u, -f.y, f.v), im(f.y, f.u, f.x, f.v);
+      r = {re.value, im.value};
+      return re.doubtful | im.doubtful | isAny<Infinity | NotANumber>(re.value + im.value);
     }
   }
 
   /// Elements with zeros are common in doubles. Each part has only one product then, and one rounding.
-  Mask settle(V a, V b, V& r, Mask special) const {
+  [[gnu::always_inline]] Mask settle(V a, V b, V& r, Mask special) const {
     if constexpr (sizeof(T) == sizeof(double)) {
       const Factors<T, conjugated> f(a, b);
-      const Mask withZeros = special & ~isExtremeButZero(f.x, f.y, f.u, f.v);
+      // Zeros are the greatest numbers in this order. Products of tiny ones may be zeros of the wrong sign.
+      const auto order = [](Vec<T> x) { return (bits(x) << 1) - typename Vec<T>::Bits(1); };
+      const auto x = order(f.x), y = order(f.y), u = order(f.u), v = order(f.v);
+      constexpr std::uint64_t notTiny = std::bit_cast<std::uint64_t>(0x1p-500) << 1, zero = ~0ull;
+      const Mask withZeros = special & (max(max(x, y), max(u, v)) >= zero) & (min(min(x, y), min(u, v)) >= notTiny);
       r = select(withZeros, V(fms(f.x, f.u, f.y * f.v), fma(f.y, f.u, f.x * f.v)), r);
-      special &= ~withZeros;
+      special = (special & ~withZeros) | (withZeros & notFinite(r));
+      if (special != 0) [[unlikely]] {
+        V copy = r;  // so that the results stay in registers
+        special = settleCancelling(a, b, copy, special);
+        r = copy;
+      }
     }
     return special;
   }
   int special(std::complex<T> a, std::complex<T> b, std::complex<T>& r) const {
     return productOfSpecial(a, conjugated ? std::conj(b) : b, r);
+  }
+
+ private:
+  /// Where products cancel, all their rounding errors count.
+  [[gnu::noinline]] static Mask settleCancelling(V a, V b, V& r, Mask special) {
+    const Factors<T, conjugated> f(a, b);
+    const Mask inRange = special & ~isExtreme(f.x, f.y, f.u, f.v);
+    const auto re = sumOfProducts(f.x, f.u, -f.y, f.v), im = sumOfProducts(f.y, f.u, f.x, f.v);
+    r = select(inRange, V(re.high + re.low, im.high + im.low), r);
+    return special & ~inRange;
   }
 };
 
