@@ -12,8 +12,8 @@
 /// a^b = 2^(b log2 a). The exponent multiplies the error of the logarithm as well, so that has two parts.
 namespace vm {
 
-/// log2(a + lost) + more, `lost` being for HA alone. The lower part may be as large as 2^-12 of the upper one. Where there
-/// is no finite logarithm, the sum is infinite or a NaN.
+/// log2(a + lost) + more, `lost` being for HA alone. The lower part may be as large as 2^-12 of the upper one. Where
+/// there is no finite logarithm, the sum is infinite or a NaN.
 template <Accuracy A, class T, class... Rest>
 [[gnu::always_inline]] inline Pair<Vec<T>> log2InParts(Vec<T> a, Rest... lostAndMore) {
   using V = Vec<T>;

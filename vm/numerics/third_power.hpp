@@ -3,8 +3,8 @@
 #include <limits>
 
 #include "thirds.inc"
-#include "vm/frame/vectors.hpp"
 #include "vm/frame/kernel.hpp"
+#include "vm/frame/vectors.hpp"
 
 namespace vm {
 

@@ -14,8 +14,7 @@ namespace {
 using V = Vec<double>;
 constexpr double smallestNormal = 0x1p-1022;
 
-/// What the function is for zero, negative numbers and NaNs; subnormals are
-/// zeros where the thread flushes them.
+/// What the function is for zero, negative numbers and NaNs; subnormals are zeros where the thread flushes them.
 template <class T>
 int outsideDomain(T x, T& y) {
   if (x == 0) {
@@ -92,8 +91,7 @@ struct DoubleExpInt1 : Unary<double, "vdExpInt1"> {
     return notLessEqual<C>(smallestNormal, x) | less<C>(normal, x);
   }
 
-  /// Subnormal results are counted in their last places: rounded but once, and
-  /// not lost where the thread flushes them.
+  /// Subnormal results are counted in their last places: rounded but once, and not lost where the thread flushes them.
   Mask settle(V x, V& y, Mask special) const {
     const Mask tiny = less<Compare::Quiet>(normal, x);
     if (tiny == 0) return special;

@@ -18,8 +18,7 @@ namespace {
 using V = Vec<double>;
 constexpr int steps = 17, rowLength = 16, lastRow = std::size(gammaRows) / rowLength - 1;
 
-/// Gamma(x) for x from 1 on, Gamma(x + 1) for positive x below. Without a low
-/// part the result is good to some 30 bits.
+/// Gamma(x) for x from 1 on, Gamma(x + 1) for positive x below. Without a low part the result is good to some 30 bits.
 template <class Low>
 [[gnu::always_inline]] inline Pair<V, Low> from1(V x) {
   constexpr double sixteenths = 0x1.8p48;  // a sum with this is a multiple of 1/16
@@ -92,8 +91,7 @@ constexpr auto ofNegative = []<class Low>(V x) __attribute__((always_inline)) {
   return -quotient(pi, from1<Low>(x) * factor * sine) ^ sign;
 };
 
-/// The same in long double, for numbers up to 185: at both ends only that has
-/// the range.
+/// The same in long double, for numbers up to 185: at both ends only that has the range.
 long double gamma(long double x) {
   const int whole = static_cast<int>(x), sixteens = std::min(whole / 16, 10);
   const int step = static_cast<int>((x - whole) * 16 + 0.5L);
@@ -106,8 +104,8 @@ long double gamma(long double x) {
   return whole == 0 ? y / x : y;
 }
 
-/// What vector code leaves: `smallest` is the greatest x whose reciprocal is
-/// infinite, from `largest` on the result is, and below `vanishing` it is 0.
+/// What vector code leaves: `smallest` is the greatest x whose reciprocal is infinite, from `largest` on the result is,
+/// and below `vanishing` it is 0.
 template <class T>
 struct Range {
   T smallest, largest, vanishing;

@@ -37,8 +37,8 @@ template <class Low>
   return (ln + V(-1.0)) * Pair<V, Low>{x, {}} + fnma(ln.high + ln.low, 0.5, series + lnRootOf2Pi);
 }
 
-/// ln Gamma(x) for x from 1/2 on, ln Gamma(x + 1) for positive x below. Without
-/// a low part the result is good to some 30 bits.
+/// ln Gamma(x) for x from 1/2 on, ln Gamma(x + 1) for positive x below. Without a low part the result is good to some
+/// 30 bits.
 template <class Low>
 [[gnu::always_inline]] inline Pair<V, Low> fromHalf(V x) {
   const V shift = select(less<Compare::Quiet>(x, 0.5), V(1.0), V(0.0));
@@ -55,8 +55,7 @@ constexpr auto ofPositive = []<class Low>(V x) __attribute__((always_inline)) {
   return V(0.0) + y.high + y.low;  // zeros are positive
 };
 
-/// ln|Gamma(-x)| = ln pi - ln|x sin(pi x)| - ln Gamma(x) for positive x. Where
-/// too much of it cancels, it's a NaN.
+/// ln|Gamma(-x)| = ln pi - ln|x sin(pi x)| - ln Gamma(x) for positive x. Where too much of it cancels, it's a NaN.
 constexpr auto ofNegative = []<class Low>(V x) __attribute__((always_inline)) {
   constexpr double tooMuch = std::is_same_v<Low, Nothing> ? 64 : 12;
   constexpr double lnPi = 0x1.250d048e7a1bdp0, lnPiLow = 0x1.7abf2ad8d5088p-57;

@@ -3,8 +3,7 @@
 #include "vm/numerics/expansion.hpp"
 #include "vm/numerics/sine.hpp"
 
-/// Gamma(x) Gamma(-x) = -pi / (x sin(pi x)) leads from positive to negative
-/// numbers.
+/// Gamma(x) Gamma(-x) = -pi / (x sin(pi x)) leads from positive to negative numbers.
 namespace vm {
 
 /// sin(pi x) for positive x, and its sign still to be applied.
@@ -25,8 +24,8 @@ template <class Low>
   }
 }
 
-/// Settles some of the special lanes by f(-x): those between two negative
-/// numbers and the poles that f has a number for. Returns the others.
+/// Settles some of the special lanes by f(-x): those between two negative numbers and the poles that f has a number
+/// for. Returns the others.
 template <class T, class F>
 [[gnu::always_inline]] inline typename Vec<T>::Mask reflect(F f, Vec<T> x, Vec<T>& y, typename Vec<T>::Mask special,
                                                             T from, T to) {

@@ -1,7 +1,7 @@
 // The cube root, of negative numbers too. See thirdPower() for the method.
 // Worst errors in ulps: LA 1.94 of all singles and 1.8 of 10^7 doubles, HA 0.68 and 0.55, EP 1709 and 1.8e7.
-#include "vm/frame/exports.hpp"
 #include "simd/polynomial.hpp"
+#include "vm/frame/exports.hpp"
 #include "vm/numerics/third_power.hpp"
 
 namespace vm {

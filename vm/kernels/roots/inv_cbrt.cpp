@@ -1,8 +1,8 @@
 // The reciprocal of the cube root, of negative numbers too. See thirdPower() for the method.
 // Worst errors in ulps: LA 2.2 of all singles and 1.9 of 10^7 doubles, HA 0.52 and 0.57, EP 2770 and 3.8e6.
+#include "simd/polynomial.hpp"
 #include "vm/frame/exports.hpp"
 #include "vm/kernels/roots/pole.hpp"
-#include "simd/polynomial.hpp"
 #include "vm/numerics/third_power.hpp"
 
 namespace vm {

@@ -3,9 +3,9 @@
 #include <cmath>
 #include <limits>
 
+#include "simd/polynomial.hpp"
 #include "vm/frame/exports.hpp"
 #include "vm/kernels/roots/pole.hpp"
-#include "simd/polynomial.hpp"
 
 namespace vm {
 namespace {
