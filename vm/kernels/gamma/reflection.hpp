@@ -24,8 +24,8 @@ template <class Low>
   }
 }
 
-/// Settles some of the special lanes by f(-x): those between two negative numbers and the poles that f has a number
-/// for. Returns the others.
+/// Settles some of the special lanes by f(-x): negative numbers from one to another, but not poles nor those for which
+/// f gives a NaN. Returns the others.
 template <class T, class F>
 [[gnu::always_inline]] inline typename Vec<T>::Mask reflect(F f, Vec<T> x, Vec<T>& y, typename Vec<T>::Mask special,
                                                             T from, T to) {
