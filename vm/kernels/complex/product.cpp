@@ -75,12 +75,12 @@ struct Product : Binary<std::complex<T>, N> {
   [[gnu::always_inline]] Mask settle(V a, V b, V& r, Mask special) const {
     if constexpr (sizeof(T) == sizeof(double)) {
       const Factors<T, conjugated> f(a, b);
-      // Zeros are the greatest numbers in this order. Products of tiny ones may be zeros of the wrong sign.
-      const auto order = [](Vec<T> x) { return (bits(x) << 1) - typename Vec<T>::Bits(1); };
-      const auto x = order(f.x), y = order(f.y), u = order(f.u), v = order(f.v);
-      constexpr std::uint64_t notTiny = std::bit_cast<std::uint64_t>(0x1p-500) << 1, zero = ~0ull;
-      const Mask withZeros = special & (max(max(x, y), max(u, v)) >= zero) & (min(min(x, y), min(u, v)) >= notTiny);
-      r = select(withZeros, V(fms(f.x, f.u, f.y * f.v), fma(f.y, f.u, f.x * f.v)), r);
+      const Mask x0 = isAny<Zero>(f.x), y0 = isAny<Zero>(f.y), u0 = isAny<Zero>(f.u), v0 = isAny<Zero>(f.v);
+      const Mask withZeros = special & (x0 | y0 | u0 | v0);
+      // A product that is too small keeps its sign beside one with a zero.
+      const Vec<T> yv = f.y * f.v, xv = f.x * f.v;
+      const V product(select(y0 | v0, fms(f.x, f.u, yv), -yv), select(x0 | v0, fma(f.y, f.u, xv), xv));
+      r = select(withZeros, product, r);
       special = (special & ~withZeros) | (withZeros & notFinite(r));
       if (special != 0) [[unlikely]] {
         V copy = r;  // so that the results stay in registers
