@@ -3,7 +3,7 @@
 // doubles takes all three sums with their rounding errors; EP scales both numbers by powers of two instead, and nothing
 // is special there: without a finite quotient its parts are NaN.
 // Worst errors of each part: HA 0.501 ulp, EP 2^-14 (single) and 2^-50 (double, of numbers whose parts are less than
-// 2^1500 apart).
+// 2^1300 apart).
 #include "vm/numerics/quotient.hpp"
 
 #include "simd/pairs.hpp"
@@ -99,13 +99,13 @@ struct DoubleQuotient : Binary<std::complex<double>, "vzDiv"> {
 struct FastDoubleQuotient : Binary<std::complex<double>, ""> {
   static constexpr int vectors = 2;
   V apply(V a, V b) const {
-    // The greater part of each number comes to lie in [2^500, 2^501), which leaves its square finite and most of the
-    // range to the smaller one.
-    const auto order = [](const V& z) {
+    // The greater part of the first number comes to lie in [2^660, 2^661), that of the second in [2^340, 2^341).
+    // Products stay finite, and most of the range is left to the smaller parts and to what they give.
+    const auto order = [](const V& z, double place) {
       const auto e = exponent(max(max(abs(z.re()), abs(z.im())), Vec<double>(0x1p-1022)));
-      return e + (e - e) - Vec<double>(500);  // NaN for infinities
+      return e + (e - e) - Vec<double>(place);  // NaN for infinities
     };
-    const auto ea = order(a), eb = order(b);
+    const auto ea = order(a, 660), eb = order(b, 340);
     const auto x = scale(a.re(), -ea), y = scale(a.im(), -ea), u = scale(b.re(), -eb), v = scale(b.im(), -eb);
     const auto square = fma(u, u, v * v), estimate = reciprocal(square);
     const auto r0 = fma(estimate, fnma(square, estimate, 1.0), estimate), yv = y * v, xv = x * v;
