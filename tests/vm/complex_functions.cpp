@@ -65,6 +65,7 @@ TEST(ComplexFunctions, Accuracy) {
   };
   expectAccuracy({
       at("cLn", acb_log, 0x1.ffd8f4p-1, -0x1.8fe3d4p-6),
+      at("zLn", acb_log, .6, .8),
       at("zLn", acb_log, -0x1.ff8d2f09b978ep-1, 0x1.56cffa85a764cp-5),
       at("zLog10", log10, 0x1.ff0a557cb90a4p-1, 0x1.f553158b80543p-5),
       at("zLog10", log10, 0x1.ffe4d769b8332p-1, -0x1.4d82ec77a3f3cp-6),
@@ -100,10 +101,6 @@ TEST(ComplexFunctions, WorkedValues) {
       {"zLog10", {-0.0, -0.0}, {-inf, -1.3643763538418414}},
       {"zLog10", {-inf, inf}, {inf, 1.0232822653813811}},
       {"zLn", {0x1p-500, 1.0}, {0x1p-1001, M_PI_2}},
-      {"zLn",
-       {.6, .8},
-       {2.2204460492503132e-17, .9272952180016123, 2.2204460492503132e-17, .9272952180016123, 2.2204460492503132e-17,
-        .9272952179969324}},
       {"czLn", {NAN, inf}, {inf, NAN}},
       {"czLn", {NAN, 1.0}, {NAN, NAN}},
       {"czLn", {1.0, NAN}, {NAN, NAN}},
