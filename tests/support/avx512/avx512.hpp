@@ -4,7 +4,8 @@
 /// sources, they make a copy of the library with the same results and flags as the real one, so that the tests say
 /// something on such processors too. Only the estimates rcp14 and rsqrt14 have other last bits.
 ///
-/// What isn't here isn't declared, so that the compiler names it: add it to the file of its kind.
+/// Here is what the library uses. Anything else isn't declared, so that the compiler names it: add it to the file of
+/// its kind.
 #define OZT_STAND_IN
 
 #include <string_view>
@@ -13,7 +14,6 @@
 #include "tests/support/avx512/integer.hpp"
 #include "tests/support/avx512/moves.hpp"
 #include "tests/support/avx512/real.hpp"
-#include "tests/support/avx512/reductions.hpp"
 
 // Who asks for the instructions finds them.
 #define __builtin_cpu_supports(feature) \

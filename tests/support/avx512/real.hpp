@@ -5,7 +5,10 @@
 #include <cmath>
 #include <limits>
 
-#include "tests/support/avx512/steps.hpp"
+#include "tests/support/avx512/moves.hpp"
+
+enum _MM_MANTISSA_NORM_ENUM { _MM_MANT_NORM_1_2, _MM_MANT_NORM_p5_2, _MM_MANT_NORM_p5_1, _MM_MANT_NORM_p75_1p5 };
+enum _MM_MANTISSA_SIGN_ENUM { _MM_MANT_SIGN_src, _MM_MANT_SIGN_zero, _MM_MANT_SIGN_nan };
 
 /// Arithmetic on real lanes. Every operation takes the rounding operand last.
 namespace avx512 {
@@ -46,8 +49,6 @@ FUSED(fmadd)
 FUSED(fmsub)
 FUSED(fnmadd)
 FUSED(fnmsub)
-FUSED(fmaddsub)
-FUSED(fmsubadd)
 #undef BINARY
 #undef FUSED
 
@@ -64,7 +65,7 @@ inline constexpr auto sqrt = [](auto a, int rounding = current) {
 };
 
 /// A mask, by one of the predicates _CMP_EQ_OQ and so on.
-inline constexpr auto cmp = [](auto a, auto b, int predicate, int rounding = current) -> std::uint64_t {
+inline constexpr auto cmp = [](auto a, auto b, int predicate, int rounding = current) {
   return withConstant<32>(predicate, [=](auto predicate) {
     const auto step = [](auto a, auto b) {
       constexpr int p = decltype(predicate)();
@@ -79,14 +80,11 @@ inline constexpr auto cmp = [](auto a, auto b, int predicate, int rounding = cur
   });
 };
 
-/// For the lowest lane alone, operations on one operand take it from the second register.
-inline constexpr auto ofSecond = [](auto step) { return [=](auto, auto b, auto... x) { return step(b, x...); }; };
-
 // ---- Numbers by their parts
 
 template <class T>
 struct Format {
-  using Bits = OfSize<sizeof(T)>;
+  using Bits = Integer<T>;
   static constexpr int fraction = std::numeric_limits<T>::digits - 1, top = std::numeric_limits<T>::max_exponent - 1;
   static constexpr Bits magnitude = std::numeric_limits<Bits>::max(), leastNormal = Bits{1} << fraction,
                         one = leastNormal * top, infinity = magnitude - leastNormal + 1, quietBit = leastNormal >> 1;
@@ -192,13 +190,13 @@ inline constexpr auto scalef = [](auto a, auto b, int rounding = current) {
 
 /// The lanes of some kinds: 0x01 quiet NaN, 0x02 +0, 0x04 -0, 0x08 +infinity, 0x10 -infinity, 0x20 subnormal,
 /// 0x40 negative and finite, 0x80 signalling NaN.
-inline constexpr auto fpclass = [](auto a, int kinds) -> std::uint64_t {
+inline constexpr auto fpclass = [](auto a, int kinds) {
   using F = Format<Element<decltype(a)>>;
   using Bits = F::Bits;
   const Bits least = leastNonzero<Element<decltype(a)>>();
   return signs(inHalves(
       [=](auto a) {
-        using I = Signed<decltype(a)>;
+        using I = Integers<decltype(a)>;
         const I b = (I)a, m = b & F::magnitude, negative = b < 0, zero = m < least;
         const auto among = [=](int kind, I lanes) { return kinds & kind ? lanes : I{}; };
         constexpr Bits quiet = F::infinity + F::quietBit;
@@ -218,7 +216,7 @@ inline constexpr auto cut = [](auto a) {
   return inHalves(
       [](auto a) {
         using F = Format<Element<decltype(a)>>;
-        using I = Signed<decltype(a)>;
+        using I = Integers<decltype(a)>;
         const I m = (I)a & F::magnitude, normal = (m >= F::leastNormal) & (m < F::infinity);
         return (decltype(a))((I)a & ~(normal & ((F::leastNormal >> 15) - 1)));
       },
@@ -237,7 +235,7 @@ constexpr auto toMultiple(int digits) {
   return [=](auto a) {
     using T = Element<decltype(a)>;
     using F = Format<T>;
-    using I = Signed<decltype(a)>;
+    using I = Integers<decltype(a)>;
     const auto integral = [](auto a) {
       if constexpr (sizeof a[0] == 4)
         asm volatile("vroundps %1, %0, %0" : "+x"(a) : "i"(way));
@@ -259,9 +257,6 @@ inline constexpr auto roundscale = [](auto a, int way, int rounding = current) {
     return way >> 4 == 0 ? rounded(sae(rounding), step, a) : apart(sae(rounding), step, a);
   });
 };
-inline constexpr auto down = [](auto a) { return roundscale(a, _MM_FROUND_FLOOR); };
-inline constexpr auto up = [](auto a) { return roundscale(a, _MM_FROUND_CEIL); };
-
 // ---- Choice and repair
 
 /// Bits 0 and 1 of `way`: the lesser, the greater, the lesser or the greater magnitude. Bits 2 and 3: with the sign of
@@ -289,7 +284,7 @@ inline constexpr auto range = [](auto a, auto b, int way, int rounding = current
 /// Each lane of b is one of eight kinds; four bits of the table for that kind say what becomes of the lane.
 inline constexpr auto fixupimm = [](auto a, auto b, auto table, int flags, int rounding = current) {
   const auto least = leastNonzero<Element<decltype(a)>>();
-  const auto step = perLane([=](auto x, auto y, auto table) {
+  const auto step = perLane([=](auto x, auto y, std::int64_t table) {
     using T = decltype(x);
     using F = Format<T>;
     const auto m = magnitude(y);
@@ -324,134 +319,56 @@ inline constexpr auto fixupimm = [](auto a, auto b, auto table, int flags, int r
                          quarterTurn,
                          greatest,
                          -greatest};
-    return answers[bits(table) >> 4 * kind & 15];
+    return answers[table >> 4 * kind & 15];
   });
   return rounded(rounding, step, a, b, table);
 };
-/// Here the upper lanes are those of b.
-template <class E>
-struct FixupLowest {
-  using R = Register<E, 16>;
 
-  static R mask(R a, __mmask8 mask, R b, __m128i table, int flags, int rounding = current) {
-    b[0] = Arithmetic<E, 16>::maskFirst(fixupimm, a, mask & 1, b, table, flags, rounding)[0];
-    return b;
-  }
-  static R maskz(__mmask8 mask, R a, R b, __m128i table, int flags, int rounding = current) {
-    if (!(mask & 1)) a[0] = 0;
-    return FixupLowest::mask(a, mask, b, table, flags, rounding);
-  }
-  static R plain(R a, R b, __m128i table, int flags, int rounding = current) {
-    return mask(a, 1, b, table, flags, rounding);
-  }
-};
+/// The halves together, then the halves of those, and so on.
+template <class V>
+auto sum(V v) {
+  if constexpr (count<V> == 2)
+    return v[0] + v[1];
+  else
+    return sum(half(v, 1) + half(v, 0));
+}
 }  // namespace avx512
 
 // ---- Their intrinsics
 
-#define LOWEST(P, E, name, step)                                                    \
-  AVX512_NAME(_mm_##name##_##P, (avx512::Arithmetic<E, 16>::lowest), step)          \
-  AVX512_NAME(_mm_mask_##name##_##P, (avx512::Arithmetic<E, 16>::maskLowest), step) \
-  AVX512_NAME(_mm_maskz_##name##_##P, (avx512::Arithmetic<E, 16>::maskzLowest), step)
-#define OPERATION(name, step, stepOnLowest)         \
-  AVX512_REAL(AVX512_FORMS, name, Arithmetic, step) \
-  LOWEST(ss, float, name, stepOnLowest)             \
-  LOWEST(sd, double, name, stepOnLowest)
-#define ROUNDED(name, step, stepOnLowest)                              \
-  OPERATION(name, step, stepOnLowest)                                  \
-  AVX512_FORMS(_mm512, 64, ps, float, name##_round, Arithmetic, step)  \
-  AVX512_FORMS(_mm512, 64, pd, double, name##_round, Arithmetic, step) \
-  LOWEST(ss, float, name##_round, stepOnLowest)                        \
-  LOWEST(sd, double, name##_round, stepOnLowest)
-#define TWO_OPERANDS(name) ROUNDED(name, avx512::name, avx512::name)
-#define ONE_OPERAND(name) ROUNDED(name, avx512::name, avx512::ofSecond(avx512::name))
-TWO_OPERANDS(add)
-TWO_OPERANDS(sub)
-TWO_OPERANDS(mul)
-TWO_OPERANDS(div)
-TWO_OPERANDS(min)
-TWO_OPERANDS(max)
-TWO_OPERANDS(scalef)
-TWO_OPERANDS(range)
-ONE_OPERAND(sqrt)
-ONE_OPERAND(getexp)
-ONE_OPERAND(getmant)
-ONE_OPERAND(roundscale)
-AVX512_FORMS(_mm512, 64, ps, float, floor, Arithmetic, avx512::down)
-AVX512_FORMS(_mm512, 64, pd, double, floor, Arithmetic, avx512::down)
-AVX512_FORMS(_mm512, 64, ps, float, ceil, Arithmetic, avx512::up)
-AVX512_FORMS(_mm512, 64, pd, double, ceil, Arithmetic, avx512::up)
-OPERATION(rcp14, avx512::rcp14, avx512::ofSecond(avx512::rcp14))
-OPERATION(rsqrt14, avx512::rsqrt14, avx512::ofSecond(avx512::rsqrt14))
-#undef ONE_OPERAND
-#undef TWO_OPERANDS
+#define ROUNDED(name)             \
+  AVX512_REAL(name, avx512::name) \
+  AVX512_REAL(name##_round, avx512::name)
+ROUNDED(add)
+ROUNDED(sub)
+ROUNDED(mul)
+ROUNDED(div)
+ROUNDED(min)
+ROUNDED(max)
+ROUNDED(fmadd)
+ROUNDED(fmsub)
+ROUNDED(fnmadd)
+ROUNDED(fnmsub)
+ROUNDED(sqrt)
+ROUNDED(getexp)
+ROUNDED(getmant)
+ROUNDED(scalef)
+ROUNDED(roundscale)
 #undef ROUNDED
-#undef OPERATION
-#undef LOWEST
+AVX512_REAL(rcp14, avx512::rcp14)
+AVX512_REAL(rsqrt14, avx512::rsqrt14)
+AVX512_REAL(range, avx512::range)
+AVX512_REAL(reduce_add, avx512::sum)
+AVX512_NAME(_mm512_fixupimm_pd, avx512::fixupimm)
+/// Lanes outside the mask raise no flag.
+inline __m512d _mm512_maskz_div_pd(__mmask8 mask, __m512d a, __m512d b) {
+  return _mm512_div_pd(_mm512_mask_blend_pd(mask, __m512d{}, a), _mm512_mask_blend_pd(mask, _mm512_set1_pd(1), b));
+}
 
-#define ONTO_LAST(w, bytes, P, E, name, step) \
-  AVX512_NAME(w##_mask3_##name##_##P, (avx512::Arithmetic<E, bytes>::maskLast), step)
-#define LOWEST(P, E, name, step)                                                         \
-  AVX512_NAME(_mm_##name##_##P, (avx512::Arithmetic<E, 16>::lowest), step)               \
-  AVX512_NAME(_mm_mask_##name##_##P, (avx512::Arithmetic<E, 16>::maskFirstLowest), step) \
-  AVX512_NAME(_mm_maskz_##name##_##P, (avx512::Arithmetic<E, 16>::maskzLowest), step)    \
-  AVX512_NAME(_mm_mask3_##name##_##P, (avx512::Arithmetic<E, 16>::maskLastLowest), step)
-#define LANES(name)                                                                      \
-  AVX512_REAL(AVX512_FORMS_ONTO_FIRST, name, Arithmetic, avx512::name)                   \
-  AVX512_FORMS_ONTO_FIRST(_mm512, 64, ps, float, name##_round, Arithmetic, avx512::name) \
-  AVX512_FORMS_ONTO_FIRST(_mm512, 64, pd, double, name##_round, Arithmetic, avx512::name)
-#define FUSED(name)                                             \
-  LANES(name)                                                   \
-  AVX512_REAL(ONTO_LAST, name, avx512::name)                    \
-  ONTO_LAST(_mm512, 64, ps, float, name##_round, avx512::name)  \
-  ONTO_LAST(_mm512, 64, pd, double, name##_round, avx512::name) \
-  LOWEST(ss, float, name, avx512::name)                         \
-  LOWEST(sd, double, name, avx512::name)                        \
-  LOWEST(ss, float, name##_round, avx512::name)                 \
-  LOWEST(sd, double, name##_round, avx512::name)
-FUSED(fmadd)
-FUSED(fmsub)
-FUSED(fnmadd)
-FUSED(fnmsub)
-FUSED(fmaddsub)
-FUSED(fmsubadd)
-LANES(fixupimm)
-#undef FUSED
-#undef LANES
-#undef LOWEST
-#undef ONTO_LAST
-
-#define LOWEST(P, E)                                                     \
-  AVX512_NAME(_mm_fixupimm_##P, avx512::FixupLowest<E>::plain)           \
-  AVX512_NAME(_mm_fixupimm_round_##P, avx512::FixupLowest<E>::plain)     \
-  AVX512_NAME(_mm_mask_fixupimm_##P, avx512::FixupLowest<E>::mask)       \
-  AVX512_NAME(_mm_mask_fixupimm_round_##P, avx512::FixupLowest<E>::mask) \
-  AVX512_NAME(_mm_maskz_fixupimm_##P, avx512::FixupLowest<E>::maskz)     \
-  AVX512_NAME(_mm_maskz_fixupimm_round_##P, avx512::FixupLowest<E>::maskz)
-LOWEST(ss, float)
-LOWEST(sd, double)
-#undef LOWEST
-
-#define LOWEST(P, E, name, step)                                                      \
-  AVX512_NAME(_mm_##name##_##P##_mask, (avx512::Arithmetic<E, 16>::testLowest), step) \
-  AVX512_NAME(_mm_mask_##name##_##P##_mask, (avx512::Arithmetic<E, 16>::maskTestLowest), step)
-#define TESTS(name, step)                           \
-  AVX512_REAL(AVX512_TESTS, name, Arithmetic, step) \
-  LOWEST(ss, float, name, step)                     \
-  LOWEST(sd, double, name, step)
-#define COMPARISON(name, predicate) \
-  AVX512_REAL(AVX512_TESTS, name, Arithmetic, [](auto a, auto b) { return avx512::cmp(a, b, predicate); })
-TESTS(cmp, avx512::cmp)
-TESTS(cmp_round, avx512::cmp)
-TESTS(fpclass, avx512::fpclass)
-COMPARISON(cmpeq, _CMP_EQ_OQ)
-COMPARISON(cmplt, _CMP_LT_OS)
-COMPARISON(cmple, _CMP_LE_OS)
-COMPARISON(cmpunord, _CMP_UNORD_Q)
-COMPARISON(cmpneq, _CMP_NEQ_UQ)
-COMPARISON(cmpnlt, _CMP_NLT_US)
-COMPARISON(cmpnle, _CMP_NLE_US)
-COMPARISON(cmpord, _CMP_ORD_Q)
-#undef COMPARISON
-#undef TESTS
-#undef LOWEST
+#define TEST(name, step)                     \
+  AVX512_NAME(_mm512_##name##_ps_mask, step) \
+  AVX512_NAME(_mm512_##name##_pd_mask, step)
+TEST(cmp, avx512::cmp)
+TEST(cmp_round, avx512::cmp)
+TEST(fpclass, avx512::fpclass)
+#undef TEST
