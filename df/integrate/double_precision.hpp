@@ -31,6 +31,14 @@ struct PolynomialPieces {
     return mean(j, pieces, left(pieces), from, to);
   }
 
+  /// In a single piece between neighbouring nodes.
+  double mean(std::int64_t j, std::int64_t piece, double from, double to) const {
+    static_assert(areCells);
+    const double *const c = task.coefficients[j] + size * piece, origin = task.nodes[piece];
+    const FourCoefficients<double> all = {c[0], c[1], c[size > 2 ? 2 : 0], c[size > 3 ? 3 : 0]};
+    return mean(from - origin, to - origin, [all](std::int64_t, int) { return all; });
+  }
+
   /// The integrals over n neighbouring pieces.
   Numbers whole(std::int64_t j, std::int64_t first, int n) const {
     const auto [c0, c1, c2, c3] = neighbours<size>(task.coefficients[j] + size * first, n);
@@ -46,16 +54,23 @@ struct PolynomialPieces {
   static constexpr double reciprocals[] = {1, 0.5, 1.0 / 3, 0.25};
 
   Numbers mean(std::int64_t j, const Places& pieces, Numbers origin, Numbers from, Numbers to) const {
-    const std::int64_t length = size > 0 ? size : task.order;
-    const Coefficients<Numbers> all(task.coefficients[j], length, pieces);
-    const Numbers u = from - origin, v = to - origin;
-    Numbers inner = 0.0, result = 0.0;
-    FourCoefficients<Numbers> c;
+    const Coefficients<Numbers> all(task.coefficients[j], length(), pieces);
+    return mean(from - origin, to - origin, [&](std::int64_t power, int count) { return all.read(power, count); });
+  }
+
+ private:
+  std::int64_t length() const { return size > 0 ? size : task.order; }
+
+  /// Between two distances from the origin, with read(power, count) for up to four coefficients.
+  template <class V, class Read>
+  [[gnu::always_inline]] V mean(V u, V v, const Read& read) const {
+    V inner = 0.0, result = 0.0;
+    FourCoefficients<V> c;
 #pragma GCC unroll 4
-    for (std::int64_t power = length - 1; power >= 0; --power) {
-      if (power == length - 1 || power % 4 == 3) c = all.read(power / 4 * 4, static_cast<int>(power % 4 + 1));
+    for (std::int64_t power = length() - 1; power >= 0; --power) {
+      if (power == length() - 1 || power % 4 == 3) c = read(power / 4 * 4, static_cast<int>(power % 4 + 1));
       const double factor = power < 4 ? reciprocals[power] : 1 / static_cast<double>(power + 1);
-      inner = fma(inner, u, c[power % 4] * Numbers(factor));
+      inner = fma(inner, u, c[power % 4] * V(factor));
       result = fma(result, v, inner);
     }
     return result;
@@ -105,6 +120,8 @@ struct StepPieces {
 template <class Pieces>
 class AccurateIntegrator {
  public:
+  static constexpr bool byCells = Pieces::areCells;
+
   AccurateIntegrator(const Integration<double>& task, const Known<double>& known)
       : task_(task), known_(known), pieces_{task}, nx_(task.nodes.nx) {}
 
@@ -117,6 +134,11 @@ class AccurateIntegrator {
                    to = pieces_.of({{task_.upperCells, true}, i, n}, upper);
       simd::store(results + i, n, between(j, from, lower, to, upper, sums, n));
     }
+  }
+
+  /// Between two points of one piece.
+  double inPiece(std::int64_t j, std::int64_t piece, double from, double to) const {
+    return (to - from) * pieces_.mean(j, piece, from, to);
   }
 
   double left(std::int64_t j, double from, double to, double sum) const { return sum + inCells(j, 0, from, 0, to); }

@@ -212,7 +212,7 @@ DfStatus prepare(Request<float>& request, core::Block<float>& memory, const Thre
 }
 
 template <class T>
-int integrate(Request<T> request, int64_t resultHint, const ThreadingServices* threading) {
+[[gnu::noinline]] int integrate(Request<T> request, int64_t resultHint, const ThreadingServices* threading) {
   const DFTask1D<T>& task = request.task;
   const bool allCallBacks =
       std::ranges::all_of(request.byRegion, [](const df::UserIntegral<T>& user) { return user.call != nullptr; });
@@ -233,6 +233,17 @@ int integrate(Request<T> request, int64_t resultHint, const ThreadingServices* t
   return status == DfStatusOk ? integrateBlocks(request, threading, threads) : status;
 }
 
+/// One function over one interval, as programs ask for in their inner loops. False: not a plain case, or a fault that
+/// integrate() has the status for.
+template <class T>
+[[gnu::noinline, gnu::flatten]] bool integratePair(const DFTask1D<T>& task, const T* lower, const T* upper, T* result) {
+  DFSplineKind kind;
+  if (task.ny != 1 || df::chooseKind(task, false, kind) != DfStatusOk || kind == DFSplineKind::LookUp) return false;
+  if (df::checkFunctions(task, kind) != DfStatusOk) return false;
+  df::integratorsOf<T>(kind).pair(task, *lower, *upper, result);
+  return true;
+}
+
 }  // namespace
 
 #define DF_INTEGRATE(t, T)                                                                                           \
@@ -242,6 +253,9 @@ int integrate(Request<T> request, int64_t resultHint, const ThreadingServices* t
       DFIntegrationCallBack<T> leftCb, void* leftCbParams, DFIntegrationCallBack<T> rightCb, void* rightCbParams,    \
       DFIntegrationCallBack<T> interpCb, void* interpCbParams, DFSearchCallBack<T> searchCb, void* searchCbParams,   \
       const ThreadingServices* threading) {                                                                          \
+    const bool plain = pairCount == 1 && ((lowerHint | upperHint) & df::evenPoints) == 0 && resultHint == 0 &&       \
+                       !lowerSearchHint && !upperSearchHint && !leftCb && !rightCb && !interpCb && !searchCb;        \
+    if (plain && integratePair(*task, lower, upper, results)) return DfStatusOk;                                     \
     return integrate<T>({.task = *task,                                                                              \
                          .sides = {{{pairCount, lower, lowerHint}, lowerHint, lowerSearchHint},                      \
                                    {{pairCount, upper, upperHint}, upperHint, upperSearchHint}},                     \

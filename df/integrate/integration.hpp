@@ -11,6 +11,7 @@
 ///
 /// An integrator is made for an Integration and what is Known, and has
 ///   integrate(j, results): the integrals of function j over all pairs;
+///   inPiece(j, piece, from, to): the same for one pair inside a piece, where pieces are cells (byCells);
 ///   left(j, from, to, sum), right(...): what the end pieces add to a sum beyond the partition;
 ///   inside(j, fromCell, from, toCell, to, sum): the same between two points of the partition, with the cells of the
 ///     limits that they come from.
@@ -73,6 +74,8 @@ struct IntegratorsOfKind {
   void (*integrate)(const Integration<T>&, const Known<T>&, std::int64_t function, T* results);
   int (*withCallBacks)(const Integration<T>&, const Known<T>&, const UserIntegral<T> (&byRegion)[3],
                        std::int64_t functions, T* rows);
+  /// The integral of the task's first function over one interval, whose cells aren't known.
+  void (*pair)(const DFTask1D<T>&, T lower, T upper, T* result);
 };
 template <class T>
 const IntegratorsOfKind<T>& integratorsOf(DFSplineKind kind);

@@ -8,6 +8,7 @@
 #include "df/integrate/single/quadratic.hpp"
 #include "df/integrate/single/steps.hpp"
 #include "df/integrate/single/subbotin.hpp"
+#include "df/search/one_point.hpp"
 
 namespace {
 
@@ -52,11 +53,42 @@ int withCallBacks(const df::Integration<T>& task, const df::Known<T>& known, con
   return df::integrateWithCallBacks(task, typename IntegratorOf<T, kind>::Type(task, known), byRegion, functions, rows);
 }
 
+template <class T>
+df::Integration<T> onePair(const DFTask1D<T>& task, const T* lower, const int64_t* lowerCell, const T* upper,
+                           const int64_t* upperCell) {
+  return {task.grid(),    1,          lower,         lowerCell, upper,      upperCell,
+          task.coeffPtrs, task.order, task.values(), task.ic,   task.icType};
+}
+
+template <class T, DFSplineKind kind>
+[[gnu::noinline]] void integratePair(const DFTask1D<T>& task, T lower, int64_t lowerCell, T upper, int64_t upperCell,
+                                     T* result) {
+  integrate<T, kind>(onePair(task, &lower, &lowerCell, &upper, &upperCell), {}, 0, result);
+}
+
+/// The limits are mostly in one piece. All is inlined for these, so that nothing is written down on the way.
+template <class T, DFSplineKind kind>
+[[gnu::flatten]] void findAndIntegratePair(const DFTask1D<T>& task, T lower, T upper, T* result) {
+  using Integrator = typename IntegratorOf<T, kind>::Type;
+  const df::Grid<T> nodes = task.grid();
+  const int64_t lowerCell = df::cellOfPoint(task, nodes, lower),
+                upperCell = df::cellOfPoint(task, nodes, upper, lowerCell);
+  if constexpr (Integrator::byCells) {
+    const int64_t piece = df::pieceOfCell(lowerCell, task.nx);
+    if (piece == df::pieceOfCell(upperCell, task.nx)) {
+      *result = Integrator(onePair<T>(task, {}, {}, {}, {}), {}).inPiece(0, piece, lower, upper);
+      return;
+    }
+  }
+  integratePair<T, kind>(task, lower, lowerCell, upper, upperCell, result);
+}
+
 }  // namespace
 
 namespace df {
 
-#define DF_ENTRY(Kind, Name, T) {integrate<T, DFSplineKind::Kind>, withCallBacks<T, DFSplineKind::Kind>},
+#define DF_ENTRY(Kind, Name, T) \
+  {integrate<T, DFSplineKind::Kind>, withCallBacks<T, DFSplineKind::Kind>, findAndIntegratePair<T, DFSplineKind::Kind>},
 template <>
 const IntegratorsOfKind<double>& integratorsOf(DFSplineKind kind) {
   static constexpr IntegratorsOfKind<double> all[] = {DF_INTEGRABLE_KINDS(DF_ENTRY, double)};

@@ -4,39 +4,16 @@
 #include <cstdint>
 
 #include "df/interpolate/request.hpp"
-#include "df/search/rules.hpp"
+#include "df/search/one_point.hpp"
 
 /// One point of one polynomial spline of degree 1 to 3. Programs ask for such points in their inner loops, so there is
 /// no set-up, no memory and no kernel on the way.
 namespace df {
 
-/// The cell of a point inside the partition. No branch depends on where the point is: Nodes::notAbove, which starts
-/// from a guess, takes twice as long for random points.
-template <class T>
-std::int64_t cellOfPoint(const DFTask1D<T>& task, const Grid<T>& grid, T t) {
-  if (grid.uniform) return UniformSearch<T>(task.nx, task.x, 1 / grid.h)(t);
-  const Nodes<T> nodes(task.nx, task.x);
-  if (t == nodes.last) return task.nx - 1;
-  std::int64_t lo = 0, length = task.nx;
-  if (task.binTable != nullptr) {
-    const std::int64_t* const pair = task.binTable + 2 * binOf(t, task.x[0], task.binScale, task.binCount);
-    lo = pair[0];
-    length = pair[1] - pair[0];
-  }
-  // x[lo] isn't above t, so that a window behind it settles the rest.
-  while (length > nodes.window + 1) {
-    const std::int64_t half = length / 2;
-    lo += task.x[lo + half] <= t ? half : 0;
-    length -= half;
-  }
-  const std::int64_t start = std::min(lo + 1, nodes.lastWindow);
-  return start + nodes.countInWindow(start, t);
-}
-
 /// A derivative at the distance d from where the piece with the coefficients c starts. The evaluators take other steps,
 /// and callers rely on the last bits of both.
 template <class T>
-T derivativeOfPiece(std::int64_t derivative, std::int64_t order, const T* c, T d) {
+[[gnu::always_inline]] inline T derivativeOfPiece(std::int64_t derivative, std::int64_t order, const T* c, T d) {
   const bool linear = order == 2, quadratic = order == 3;
   switch (derivative) {
     case 0: {

@@ -197,6 +197,39 @@ TYPED_TEST(Integration, EveryWayGivesTheIntegral) {
     }
 }
 
+// A single interval goes a shorter way, to the same result.
+TYPED_TEST(Integration, OnePairACallIsLikeMany) {
+  using T = TypeParam;
+  constexpr T infinity = std::numeric_limits<T>::infinity(), nan = std::numeric_limits<T>::quiet_NaN();
+  const auto same = [](T a, T b) { return a == b || (a != a && b != b); };
+  std::mt19937 random;
+  for (const Kind& kind : kinds)
+    for (const int64_t nx : {2, 3, 7, 9, 40, 200})
+      for (const bool even : {false, true}) {
+        const Functions<T> f(kind, nx, even);
+        f.task->ny = 1;
+        std::uniform_real_distribution<T> anywhere(f.x[0] - 1, f.x.back() + 1), near(T{-0.3}, T{0.3});
+        const auto limit = [&] { return random() % 3 == 0 ? f.x[random() % nx] : anywhere(random); };
+        for (int round = 0; round < 100; ++round) {
+          Call<T> many;
+          for (int i = 0; i < 10; ++i) {
+            many.lower.push_back(limit());
+            many.upper.push_back(i % 2 == 0 ? limit() : many.lower[i] + near(random));
+          }
+          if (round == 0) many.lower[0] = nan, many.upper[1] = nan, many.lower[2] = -infinity, many.upper[3] = infinity;
+          many.count = 10;
+          ASSERT_EQ(many.run(f.task), 0);
+          for (int i = 0; i < 10; ++i) {
+            Call<T> one{.lower = {many.lower[i]}, .upper = {many.upper[i]}};
+            ASSERT_EQ(one.run(f.task), 0);
+            ASSERT_PRED2(same, one.results[0], many.results[i])
+                << "kind " << static_cast<int>(kind.kind) << " nodes " << nx << " even " << even << " from "
+                << many.lower[i] << " to " << many.upper[i];
+          }
+        }
+      }
+}
+
 /// Integrals as SciPy 1.10 gives them (PPoly.integrate).
 TYPED_TEST(Integration, OfACubicSplineByAnotherProgram) {
   using T = TypeParam;

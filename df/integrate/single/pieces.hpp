@@ -131,6 +131,8 @@ class EvenPieces {
 template <class Kind>
 class RoundedIntegrator {
  public:
+  static constexpr bool byCells = Kind::usesPeak;
+
   RoundedIntegrator(const Integration<float>& task, const Known<float>& known) : task_(task), known_(known) {}
 
   void integrate(std::int64_t j, float* results) const {
@@ -153,6 +155,12 @@ class RoundedIntegrator {
         result = aboutPeak(kind, first, from, last, to, known_.integrals + 2 * j);
       results[i] = descending ? -result : result;
     }
+  }
+
+  /// Between two points of one piece.
+  float inPiece(std::int64_t j, std::int64_t piece, float from, float to) const {
+    const Kind kind(task_, j);
+    return task_.nodes.uniform && !(from <= to) ? -kind.within(piece, to, from) : kind.within(piece, from, to);
   }
 
   float left(std::int64_t j, float from, float to, float sum) const { return Kind(task_, j).left(from, to, sum); }
