@@ -140,6 +140,12 @@ class AccurateIntegrator {
   double inPiece(std::int64_t j, std::int64_t piece, double from, double to) const {
     return (to - from) * pieces_.mean(j, piece, from, to);
   }
+  /// From a point of one piece to a point of another one.
+  double overPieces(std::int64_t j, std::int64_t first, double from, std::int64_t last, double to) const {
+    if (first > last) return -overPieces(j, last, to, first, from);
+    const double ends = inPiece(j, first, from, task_.nodes[first + 1]) + inPiece(j, last, task_.nodes[last], to);
+    return ends + (first + 1 < last ? sum(j, first + 1, last) : 0);
+  }
 
   double left(std::int64_t j, double from, double to, double sum) const { return sum + inCells(j, 0, from, 0, to); }
   /// The value of the last cell goes on.

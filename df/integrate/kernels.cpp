@@ -1,5 +1,6 @@
 // The integrators: a block of pairs of limits whose cells are known.
 #include <array>
+#include <cstdlib>
 
 #include "df/integrate/call_backs.hpp"
 #include "df/integrate/double_precision.hpp"
@@ -63,7 +64,17 @@ df::Integration<T> onePair(const DFTask1D<T>& task, const T* lower, const int64_
 template <class T, DFSplineKind kind>
 [[gnu::noinline]] void integratePair(const DFTask1D<T>& task, T lower, int64_t lowerCell, T upper, int64_t upperCell,
                                      T* result) {
-  integrate<T, kind>(onePair(task, &lower, &lowerCell, &upper, &upperCell), {}, 0, result);
+  const df::Integration<T> pair = onePair(task, &lower, &lowerCell, &upper, &upperCell);
+  using Integrator = typename IntegratorOf<T, kind>::Type;
+  if constexpr (std::is_same_v<T, double> && Integrator::byCells) {
+    constexpr int64_t few = 8;  // only long runs of pieces are worth vectors from end to end
+    const int64_t first = df::pieceOfCell(lowerCell, task.nx), last = df::pieceOfCell(upperCell, task.nx);
+    if (std::abs(last - first) <= few) {
+      *result = Integrator(pair, {}).overPieces(0, first, lower, last, upper);
+      return;
+    }
+  }
+  integrate<T, kind>(pair, {}, 0, result);
 }
 
 /// The limits are mostly in one piece. All is inlined for these, so that nothing is written down on the way.
