@@ -26,7 +26,6 @@ struct Row {
 #define INTEGERS(x) _mm512_castsi512_pd(x)
 constexpr Row rows[] = {
     ROW(_mm512_add_round_pd(x, y, _MM_FROUND_TO_POS_INF | _MM_FROUND_NO_EXC), 1, 0x1p-60, bits(1 + 0x1p-52), 0),
-    ROW(_mm512_maskz_div_pd(0, x, y), 1, 0, bits(0), 0),
     ROW(_mm512_getexp_pd(x), -0x3p-1074, 0, bits(-1073), subnormal),
     ROW(_mm512_getexp_pd(x), 0, 0, bits(-infinity), 0),
     ROW(_mm512_getmant_pd(x, _MM_MANT_NORM_1_2, _MM_MANT_SIGN_src), -0x3p-1074, 0, bits(-1.5), subnormal),
@@ -38,16 +37,13 @@ constexpr Row rows[] = {
     ROW(_mm512_scalef_pd(x, y), nan, -infinity, bits(0), 0),
     ROW(_mm512_roundscale_pd(x, 0x40), 0x1.23p0, 0, bits(0x1.2p0), inexact),
     ROW(_mm512_roundscale_pd(x, 0x4A), -0x1.23p0, 0, bits(-0x1.2p0), 0),
-    ROW(_mm512_range_pd(x, y, 0b0011), -3, 4, bits(-4), 0),
-    ROW(_mm512_range_pd(x, y, 0b0100), 3, nan, bits(3), 0),
-    ROW(_mm512_fixupimm_pd(x, y, _mm512_set1_epi64(0x00000500), 0x01), 7, -0., bits(infinity), byZero),
     ROW(INTEGERS(_mm512_cvtpd_epu64(x)), 0x1.8p0, 0, 2, inexact),
     ROW(INTEGERS(_mm512_cvtpd_epu64(x)), -1, 0, ~0ull, invalid),
     ROW(INTEGERS(_mm512_cvttpd_epi64(x)), 0x1p63, 0, 1ull << 63, invalid),
     ROW(_mm512_cvt_roundepu64_pd(_mm512_castpd_si512(x), _MM_FROUND_TO_NEG_INF | _MM_FROUND_NO_EXC),
         std::bit_cast<double>(~0ull), 0, bits(0x1.fffffffffffffp63), 0),
-    ROW(INTEGERS(_mm512_movm_epi64(_mm512_fpclass_pd_mask(x, 0x20))), 0x1p-1074, 0, ~0ull, 0),
-    ROW(INTEGERS(_mm512_movm_epi64(_mm512_cmp_pd_mask(x, y, _CMP_NLT_US))), 1, nan, ~0ull, invalid),
+    ROW(INTEGERS(_mm512_maskz_set1_epi64(_mm512_fpclass_pd_mask(x, 0x20), -1)), 0x1p-1074, 0, ~0ull, 0),
+    ROW(INTEGERS(_mm512_maskz_set1_epi64(_mm512_cmp_pd_mask(x, y, _CMP_NLT_US), -1)), 1, nan, ~0ull, invalid),
 };
 
 TEST(Instructions, GiveTheirResultsAndFlags) {

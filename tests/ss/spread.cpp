@@ -171,8 +171,9 @@ TYPED_TEST(SpreadOfVariables, HasWeightedMedians) {
     s.half = c.order;
     SSTask task = s.task();
     ASSERT_EQ(weightedMedian<T>(&task, 0, 0, nullptr), 0);
-    if (s.weightedMedian[0] != c.quantile)
+    if (s.weightedMedian[0] != c.quantile) {
       EXPECT_NEAR(s.weightedMedian[0], c.quantile, std::max(std::abs(c.quantile) * T(1e-6), T(1e-6))) << &c - cases;
+    }
   }
 }
 

@@ -62,8 +62,9 @@ void expectExactResults(const std::string& type) {
   constexpr T other = 2, sines[] = {0, 0.5, other, 1, other, 0.5, 0, -0.5, other, -1, other, -0.5};
   for (int i = 0; i < n; ++i) {
     const int step = static_cast<int>(std::fmod(x[i], T(360))) / 30 + 12;
-    if (sines[step % 12] != other) ASSERT_EQ(sine[i], sines[step % 12]) << x[i];
-    if (sines[(step + 3) % 12] != other) ASSERT_EQ(cosine[i], sines[(step + 3) % 12]) << x[i];
+    const T expectedSine = sines[step % 12], expectedCosine = sines[(step + 3) % 12];
+    ASSERT_TRUE(expectedSine == other || sine[i] == expectedSine) << x[i];
+    ASSERT_TRUE(expectedCosine == other || cosine[i] == expectedCosine) << x[i];
     ASSERT_EQ(tangent[i], std::fmod(odd[i], T(180)) == 45 ? 1 : -1) << odd[i];
   }
 }

@@ -166,7 +166,6 @@ LANES(unpackhi, avx512::unpacked<1>)
 inline __m512i _mm512_maskz_set1_epi64(__mmask8 mask, long long x) {
   return _mm512_mask_blend_epi64(mask, __m512i{}, _mm512_set1_epi64(x));
 }
-inline __m512i _mm512_movm_epi64(__mmask8 mask) { return _mm512_maskz_set1_epi64(mask, -1); }
 inline __m512i _mm512_maskz_expandloadu_epi32(__mmask16 mask, const void* p) {
   const __mmask16 first = _bzhi_u32(~0u, std::popcount(mask));
   return _mm512_mask_expand_epi32(__m512i{}, mask, _mm512_maskz_loadu_epi32(first, p));

@@ -257,72 +257,6 @@ inline constexpr auto roundscale = [](auto a, int way, int rounding = current) {
     return way >> 4 == 0 ? rounded(sae(rounding), step, a) : apart(sae(rounding), step, a);
   });
 };
-// ---- Choice and repair
-
-/// Bits 0 and 1 of `way`: the lesser, the greater, the lesser or the greater magnitude. Bits 2 and 3: with the sign of
-/// a, with its own, positive, negative.
-inline constexpr auto range = [](auto a, auto b, int way, int rounding = current) {
-  const auto least = leastNonzero<Element<decltype(a)>>();
-  const auto step = perLane([=](auto x, auto y) {
-    using T = decltype(x);
-    if (isSignalling(x)) return x + x;
-    if (isSignalling(y)) return y + y;
-    if (magnitude(x) < least) x = std::copysign(T(0), x);
-    if (magnitude(y) < least) y = std::copysign(T(0), y);
-    const auto first = [=] {
-      if (isNaN(x) || isNaN(y)) return isNaN(y);
-      const T u = way & 2 ? std::abs(x) : x, v = way & 2 ? std::abs(y) : y;
-      return (u == v ? std::signbit(x) : u < v) != (way & 1);
-    };
-    const T chosen = first() ? x : y;
-    const T answers[] = {std::copysign(chosen, x), chosen, std::abs(chosen), -std::abs(chosen)};
-    return answers[way >> 2 & 3];
-  });
-  return rounded(rounding, step, a, b);
-};
-
-/// Each lane of b is one of eight kinds; four bits of the table for that kind say what becomes of the lane.
-inline constexpr auto fixupimm = [](auto a, auto b, auto table, int flags, int rounding = current) {
-  const auto least = leastNonzero<Element<decltype(a)>>();
-  const auto step = perLane([=](auto x, auto y, std::int64_t table) {
-    using T = decltype(x);
-    using F = Format<T>;
-    const auto m = magnitude(y);
-    const bool zero = m < least, negative = std::signbit(y);
-    enum { QuietNaN, SignallingNaN, Zero, One, NegativeInfinity, PositiveInfinity, Negative, Positive };
-    const int kind = m > F::infinity     ? isSignalling(y) ? SignallingNaN : QuietNaN
-                     : zero              ? Zero
-                     : bits(y) == F::one ? One
-                     : m == F::infinity  ? negative ? NegativeInfinity : PositiveInfinity
-                     : negative          ? Negative
-                                         : Positive;
-    constexpr int dividesByZero[] = {0, 0, 0x01, 0x04, 0, 0, 0, 0};
-    constexpr int isInvalid[] = {0, 0x10, 0x02, 0x08, 0x20, 0x80, 0x40, 0};
-    if (flags & dividesByZero[kind]) divided<T>(1, 0);
-    if (flags & isInvalid[kind]) invalid<T>();
-    constexpr T nan = std::numeric_limits<T>::quiet_NaN(), greatest = std::numeric_limits<T>::max(),
-                quarterTurn = 1.57079632679489661923;
-    const T quieted = std::bit_cast<T>(bits(y) | F::infinity | F::quietBit);
-    const T answers[] = {x,
-                         zero ? std::copysign(T(0), y) : y,
-                         quieted,
-                         -nan,
-                         -infinity<T>,
-                         infinity<T>,
-                         std::copysign(infinity<T>, y),
-                         -0.,
-                         0,
-                         -1,
-                         1,
-                         0.5,
-                         90,
-                         quarterTurn,
-                         greatest,
-                         -greatest};
-    return answers[table >> 4 * kind & 15];
-  });
-  return rounded(rounding, step, a, b, table);
-};
 
 /// The halves together, then the halves of those, and so on.
 template <class V>
@@ -357,13 +291,7 @@ ROUNDED(roundscale)
 #undef ROUNDED
 AVX512_REAL(rcp14, avx512::rcp14)
 AVX512_REAL(rsqrt14, avx512::rsqrt14)
-AVX512_REAL(range, avx512::range)
 AVX512_REAL(reduce_add, avx512::sum)
-AVX512_NAME(_mm512_fixupimm_pd, avx512::fixupimm)
-/// Lanes outside the mask raise no flag.
-inline __m512d _mm512_maskz_div_pd(__mmask8 mask, __m512d a, __m512d b) {
-  return _mm512_div_pd(_mm512_mask_blend_pd(mask, __m512d{}, a), _mm512_mask_blend_pd(mask, _mm512_set1_pd(1), b));
-}
 
 #define TEST(name, step)                     \
   AVX512_NAME(_mm512_##name##_ps_mask, step) \
