@@ -24,7 +24,7 @@ struct Erf : Unary<double, "vdErf"> {
     const V root = select(less<Compare::Quiet>(y, noSquare), 0.0, d);
     auto [value, rest, slope, slopeRest] = rows(erfRows, bits(node) - bits(V(shifter)));
     if constexpr (A == HA) rest = fnma(slopeRest, d, rest);
-    return integral<A>(value, rest, slope, min(d, size), fMinus1(p, root * root)) | signOf(x);
+    return integralFromNode<A>(value, rest, slope, min(d, size), fMinus1(p, root * root)) | signOf(x);
   }
 
  private:

@@ -75,7 +75,7 @@ struct Tail : Unary<T, N> {
     const V d = max(y, scale) - from, part = normal ? d * T(0.5) : d;
     const auto row = (bits(node) - bits(V(shifter))) << (A == EP);
     const auto [value, rest, slope, _] = rows(tailRows<T, normal>, row);
-    const V tail = integral<A>(value, rest, slope, d, fMinus1<A>(from * part, part * d));
+    const V tail = integralFromNode<A>(value, rest, slope, d, fMinus1<A>(from * part, part * d));
     const V sign = signOf(x);
     r = fma(tail, sign | scale, half - (sign | half));
     return ~less<C>(x, V(last));

@@ -12,7 +12,7 @@ namespace vm {
 
 /// f(y + d) for f(y) = value + rest. LA and EP do without the rest, HA also looks at what the first sum loses.
 template <Accuracy A, class V>
-[[gnu::always_inline]] inline V integral(V value, V rest, V slope, V d, V fMinus1) {
+[[gnu::always_inline]] inline V integralFromNode(V value, V rest, V slope, V d, V fMinus1) {
   if constexpr (A != HA) return fnma(fma(fMinus1, slope, slope), d, value);
   const V sum = fnma(slope, d, value), lost = fnma(slope, d, value - sum);
   return sum + fnma(fMinus1, slope * d, lost + rest);
