@@ -11,10 +11,7 @@ struct Api;
   struct Api<T> {                                                                             \
     static constexpr auto newTask = ozt_df_kernel_##t##NewTask1D;                             \
     static constexpr auto editPtr = ozt_df_kernel_##t##EditPtr;                               \
-    static constexpr auto editIdxPtr = ozt_df_kernel_##t##EditIdxPtr;                         \
     static constexpr auto editSpline = ozt_df_kernel_##t##EditPPSpline1D;                     \
-    static constexpr auto queryPtr = ozt_df_kernel_##t##QueryPtr;                             \
-    static constexpr auto queryIdxPtr = ozt_df_kernel_##t##QueryIdxPtr;                       \
     static constexpr auto search = ozt_df_kernel_##t##DFSearch1D;                             \
     static constexpr auto interpolate = ozt_df_kernel_##t##DFInterpolate1D;                   \
     static constexpr auto integrate = ozt_df_kernel_##t##DFIntegrate1D;                       \

@@ -19,7 +19,7 @@ inline constexpr int tangentSteps = Vec<T>::count == 16 ? 32 : 16;
 template <Accuracy A, bool withLowPart = A != EP, class T>
 [[gnu::always_inline]] inline Vec<T> tangent(const Angle<T>& x) {
   using V = Vec<T>;
-  constexpr bool isSingle = V::count == 16;
+  constexpr bool single = V::count == 16;
   constexpr int steps = tangentSteps<T>;
   const auto find = [&](const T* table) { return lookup(load(table), load(table + V::count), x.step); };
   const V a = find(tangents<T, steps>), r = x.high, r2 = r * r;
@@ -29,11 +29,11 @@ template <Accuracy A, bool withLowPart = A != EP, class T>
   if constexpr (A == HA) {
     const V aLow = find(tangentsLow<T, steps>), bLow = r - b - minus, aboveLow = aLow + (b - (above - a)) + bLow;
     // The denominator is below - belowLow. In singles a b can be above a half: then below - 1 isn't exact.
-    const V product = a * b, below = isSingle ? T(1) - product : fnma(a, b, T(1));
-    const V lost = isSingle ? fms(a, b, product) + (product - (T(1) - below)) : fma(a, b, below - V(T(1)));
+    const V product = a * b, below = single ? T(1) - product : fnma(a, b, T(1));
+    const V lost = single ? fms(a, b, product) + (product - (T(1) - below)) : fma(a, b, below - V(T(1)));
     const V belowLow = fma(aLow, b, fma(a, bLow, lost));
     V reciprocal = reciprocalEstimate(below);
-    if constexpr (!isSingle) {
+    if constexpr (!single) {
       // The cubic step leaves so little of the estimate's error that the result doesn't depend on the processor.
       const V missing = fma(belowLow, reciprocal, fnma(below, reciprocal, T(1)));
       reciprocal = fma(fma(missing, missing, missing), reciprocal, reciprocal);
@@ -44,8 +44,8 @@ template <Accuracy A, bool withLowPart = A != EP, class T>
 
   const V below = fnma(b, a, T(1));
   V reciprocal = reciprocalEstimate(below);
-  if constexpr (A == EP && isSingle) return reciprocal * above;
-  if constexpr (!isSingle) reciprocal = fma(fnma(below, reciprocal, T(1)), reciprocal, reciprocal);
+  if constexpr (A == EP && single) return reciprocal * above;
+  if constexpr (!single) reciprocal = fma(fnma(below, reciprocal, T(1)), reciprocal, reciprocal);
   const V quotient = reciprocal * above;
   return fnma(fms(below, quotient, above), reciprocal, quotient);
 }

@@ -26,17 +26,17 @@ struct Sum : Binary<std::complex<T>, N> {
   using V = Vec<std::complex<T>>;
   using Mask = typename V::Mask;
   static constexpr int vectors = 4;
-  static constexpr bool isSingle = sizeof(T) == sizeof(float);
+  static constexpr bool single = sizeof(T) == sizeof(float);
 
   // One test for both vectors: where a part is infinite or a NaN, so is its sum with another one, and else hardly ever.
   template <Compare>
   Mask core(V a, V b, V& r) const {
-    r = Parts<T, sign, isSingle>::sum(a, b);
+    r = Parts<T, sign, single>::sum(a, b);
     return isAny<Infinity | NotANumber>(r.first + r.second) != 0 ? ~Mask(0) : Mask(0);
   }
   // Sums of doubles leave NaNs to scalar code, which raises the flag of infinity less infinity.
   Mask settle(V, V, V& r, Mask special) const {
-    constexpr int kinds = isSingle || sign == Minus ? Infinity : Infinity | NotANumber;
+    constexpr int kinds = single || sign == Minus ? Infinity : Infinity | NotANumber;
     const std::uint32_t found = isAny<kinds>(r.first) | std::uint32_t{isAny<kinds>(r.second)} << V::count;
     return special & static_cast<Mask>(_pext_u32(found | found >> 1, 0x55555555));
   }

@@ -34,17 +34,17 @@ struct OfBothPowers : Unary<T, ""> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   using Bits = typename V::Bits;
-  static constexpr bool isSingle = V::count == 16;
-  static constexpr const char* name = F == Cosh ? (isSingle ? "vsCosh" : "vdCosh") : (isSingle ? "vsSinh" : "vdSinh");
-  static constexpr int vectors = 4, stridedVectors = isSingle ? 2 : 4;
+  static constexpr bool single = V::count == 16;
+  static constexpr const char* name = F == Cosh ? (single ? "vsCosh" : "vdCosh") : (single ? "vsSinh" : "vdSinh");
+  static constexpr int vectors = 4, stridedVectors = single ? 2 : 4;
   /// The powers of greater arguments would overflow; from the second number on the results do.
-  static constexpr T limit = isSingle ? 0x1.5d589cp6 : 0x1.61d99ffffffffp9,
-                     overflow = isSingle ? 0x1.65a9fap6 : 0x1.633ce8fb9f87ep9;
+  static constexpr T limit = single ? 0x1.5d589cp6 : 0x1.61d99ffffffffp9,
+                     overflow = single ? 0x1.65a9fap6 : 0x1.633ce8fb9f87ep9;
 
   template <Compare>
   Mask core(V x, V& y) const {
     const V a = abs(x);
-    if constexpr (isSingle && A != HA)
+    if constexpr (single && A != HA)
       y = byWholePowers(a);
     else
       y = byFractions(a);
@@ -70,7 +70,7 @@ struct OfBothPowers : Unary<T, ""> {
 
  private:
   static V byFractions(V a) {
-    constexpr int n = isSingle ? 32 : 16;
+    constexpr int n = single ? 32 : 16;
     const Steps<T, n> s = steps < n, F == Cosh ? nearestEven : towardZero > (a, ln2<T>),
                       back{-s.k, {}, {}, {}, Bits(0) - s.index};
     const V up = scale(s.power(), s.k), down = scale(back.power(), back.k), sum = up + down, difference = up - down;

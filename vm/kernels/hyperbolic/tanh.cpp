@@ -14,8 +14,8 @@ struct Tanh : Unary<T, ""> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   using Bits = typename V::Bits;
-  static constexpr bool isSingle = V::count == 16;
-  static constexpr int vectors = 4, stridedVectors = isSingle ? 2 : 4;
+  static constexpr bool single = V::count == 16;
+  static constexpr int vectors = 4, stridedVectors = single ? 2 : 4;
 
   template <Compare>
   Mask core(V x, V& y) const {
@@ -31,14 +31,14 @@ struct Tanh : Unary<T, ""> {
   void special(T x, T& y) const { y = x + x; }
 
  private:
-  static constexpr T largest = isSingle ? 10 : 24;
+  static constexpr T largest = single ? 10 : 24;
 
   static V byIntervals(V a) {
     // Halves of binades from 0.1875 on, or quarters from 0.0546875. The columns are the middle of an interval, the
     // result there as a sum, and the coefficients of the distance from it, of its square and so on.
-    constexpr int intervals = isSingle ? 32 : 16, degree = isSingle ? 5 : 16, columns = degree + 3;
-    constexpr int places = std::numeric_limits<T>::digits - (isSingle ? 3 : 2);
-    constexpr T below = isSingle ? 0.046875 : 0.125;
+    constexpr int intervals = single ? 32 : 16, degree = single ? 5 : 16, columns = degree + 3;
+    constexpr int places = std::numeric_limits<T>::digits - (single ? 3 : 2);
+    constexpr T below = single ? 0.046875 : 0.125;
     const Bits interval = (max(bits(a), bits(V(below))) - bits(V(below))) >> places;
     const auto column = [&](int k) {
       const T* c = &tanhColumns<T, columns * intervals>[k * intervals];

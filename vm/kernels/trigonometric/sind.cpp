@@ -13,11 +13,11 @@ template <class T, Wave W, Accuracy A>
 struct OfDegrees : Unary<T, ""> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
-  static constexpr bool isSingle = V::count == 16;
-  static constexpr const char* name = W == Sine ? (isSingle ? "vsSind" : "vdSind") : (isSingle ? "vsCosd" : "vdCosd");
-  static constexpr int vectors = 4, stridedVectors = isSingle || (W == Cosine && A == HA) ? 2 : 4;
+  static constexpr bool single = V::count == 16;
+  static constexpr const char* name = W == Sine ? (single ? "vsSind" : "vdSind") : (single ? "vsCosd" : "vdCosd");
+  static constexpr int vectors = 4, stridedVectors = single || (W == Cosine && A == HA) ? 2 : 4;
   /// Up to here the rest and the number of half turns are exact; double sines are as good as HA sooner.
-  static constexpr T limit = A == HA ? largestInDegrees<T> : isSingle ? 0x1.00005ap24 : W == Sine ? 0x1p26 : 0x1p52;
+  static constexpr T limit = A == HA ? largestInDegrees<T> : single ? 0x1.00005ap24 : W == Sine ? 0x1p26 : 0x1p52;
 
   template <Compare C>
   Mask core(V x, V& y) const {
@@ -26,7 +26,7 @@ struct OfDegrees : Unary<T, ""> {
       y = exact(a);
     } else {
       // For single cosines of EP a last place low, which shows next to the multiples of 180.
-      constexpr T perHalfTurn = isSingle && W == Cosine && A == EP ? T(0x1.6c16cp-8) : T(1) / 180;
+      constexpr T perHalfTurn = single && W == Cosine && A == EP ? T(0x1.6c16cp-8) : T(1) / 180;
       const V t = fma(W == Sine ? a : a + T(90), perHalfTurn, integers<T>), n = t - V(integers<T>);
       const V r = fnma(W == Sine ? n : n - T(0.5), T(180), a);
       y = ofRest(r ^ V(bits(t) << (8 * sizeof(T) - 1)));
@@ -49,7 +49,7 @@ struct OfDegrees : Unary<T, ""> {
 
   /// The sine of up to 90 degrees.
   static V ofRest(V r) {
-    if constexpr (!isSingle && A == LA) {
+    if constexpr (!single && A == LA) {
       // In degrees, since a rounded number of radians costs half a last place. Next to 90 the sine is 1.
       constexpr double almost90Squared = 0x1.fa3fff5edb09ep12;
       const V r2 = r * r;
@@ -61,7 +61,7 @@ struct OfDegrees : Unary<T, ""> {
     } else {
       const V radians = r * degree<T>[0], z = radians * radians;
       V p;
-      if constexpr (!isSingle)
+      if constexpr (!single)
         p = polynomial(z, -0x1.55554ad3eaf1fp-3, 0x1.110ea968a0185p-7, -0x1.9f67d9395d587p-13, 0x1.5d4567513da77p-19);
       else if constexpr (A == LA)
         p = polynomial(z, -0x1.55554cp-3, 0x1.110ecep-7, -0x1.9f6d8ap-13, 0x1.5d8676p-19);

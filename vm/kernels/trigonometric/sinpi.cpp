@@ -24,13 +24,13 @@ constexpr double sineOfPart<double, LA>[] = {0x1.921fb54442d18p1,   -0x1.4abbce6
 template <class T, Wave W, Accuracy A>
 struct OfHalfTurns : Unary<T, ""> {
   using V = Vec<T>;
-  static constexpr bool isSingle = V::count == 16;
-  static constexpr int steps = A == HA ? 16 : 1, vectors = 4, stridedVectors = isSingle || A == HA ? 2 : 4;
+  static constexpr bool single = V::count == 16;
+  static constexpr int steps = A == HA ? 16 : 1, vectors = 4, stridedVectors = single || A == HA ? 2 : 4;
 
   template <Compare C>
   V apply(V x) const {
     const auto [step, rest] = stepsOfHalfTurns<steps>(x);
-    if constexpr (W == Sine || A == HA) raiseFlags<C>(W == Cosine && !isSingle ? x : rest);
+    if constexpr (W == Sine || A == HA) raiseFlags<C>(W == Cosine && !single ? x : rest);
     V y;
     if constexpr (A == HA) {
       const SineCosine<T> both = sineCosine(ExactAngle<T>{step, rest}.inRadians(halfTurn<T>));
@@ -41,7 +41,7 @@ struct OfHalfTurns : Unary<T, ""> {
     }
     // A sine of 0 has the sign of x. A cosine of 0 has none, nor has a single one of no number.
     if constexpr (W == Sine) return select(equal(y, T(0)), signOf(x), y);
-    return isSingle && A == HA ? select(isAny<Zero | NotANumber>(y), abs(y), y) : y + T(0);
+    return single && A == HA ? select(isAny<Zero | NotANumber>(y), abs(y), y) : y + T(0);
   }
 };
 }  // namespace

@@ -12,9 +12,9 @@ template <Accuracy A, class T, Name N>
 struct TanOf : Unary<T, N> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
-  static constexpr bool isSingle = V::count == 16;
-  static constexpr int steps = tangentSteps<T>, vectors = 2, stridedVectors = isSingle ? 2 : 4;
-  static constexpr T largestByParts = isSingle ? 0x1p16 : 0x1p38;
+  static constexpr bool single = V::count == 16;
+  static constexpr int steps = tangentSteps<T>, vectors = 2, stridedVectors = single ? 2 : 4;
+  static constexpr T largestByParts = single ? 0x1p16 : 0x1p38;
 
   template <Compare C>
   Mask core(V x, V& y) const {

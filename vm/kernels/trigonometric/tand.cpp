@@ -12,9 +12,9 @@ template <class T, Accuracy A>
 struct Tand : Unary<T, ""> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
-  static constexpr bool isSingle = V::count == 16;
-  static constexpr const char* name = isSingle ? "vsTand" : "vdTand";
-  static constexpr int vectors = 4, stridedVectors = isSingle ? 2 : 4;
+  static constexpr bool single = V::count == 16;
+  static constexpr const char* name = single ? "vsTand" : "vdTand";
+  static constexpr int vectors = 4, stridedVectors = single ? 2 : 4;
 
   template <Compare C>
   Mask core(V x, V& y) const {
@@ -28,7 +28,8 @@ struct Tand : Unary<T, ""> {
  private:
   /// Doubles of LA do without the low part: half an ulp for a tenth of the time.
   static V ofDegrees(V a) {
-    return tangent < A, A == HA || (A == LA && isSingle) > (stepsOfDegrees<tangentSteps<T>>(a), degree<T>);
+    constexpr bool withLowPart = A == HA || (A == LA && single);
+    return tangent<A, withLowPart>(stepsOfDegrees<tangentSteps<T>>(a), degree<T>);
   }
 };
 }  // namespace

@@ -9,8 +9,8 @@ namespace {
 template <class T, Accuracy A>
 struct Tanpi : Unary<T, ""> {
   using V = Vec<T>;
-  static constexpr bool isSingle = V::count == 16;
-  static constexpr int vectors = 4, stridedVectors = !isSingle ? 4 : A == EP ? 1 : 2;
+  static constexpr bool single = V::count == 16;
+  static constexpr int vectors = 4, stridedVectors = !single ? 4 : A == EP ? 1 : 2;
 
   template <Compare C>
   V apply(V x) const {
