@@ -1,7 +1,9 @@
 // What only quasi-random streams do: tables of the caller's, single components, an end, and threads.
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <omp.h>
 
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -16,6 +18,12 @@ OZT_EXPORT void ozt_gak_serv_threader_for(std::uint32_t count, std::int64_t thre
   constexpr std::int64_t rubbish = std::int64_t{0x5EED} << 32;
 #pragma omp parallel for
   for (std::int64_t i = 0; i < count; ++i) callback(rubbish | i, omp_get_thread_num(), threads, context);
+}
+
+static std::string_view missing;  // a function that the core library doesn't have
+
+OZT_EXPORT void* ozt_serv_load_thread_fun(const char* name) {
+  return name == missing ? nullptr : dlsym(RTLD_DEFAULT, name);
 }
 
 namespace {
@@ -185,9 +193,15 @@ TEST(QuasiRandom, SpreadsLargeRequestsOverThreads) {
   const std::uint32_t dimension = 1003, points = 64, begun = 5, n = begun + points * dimension + 17;
   const Words seeds = ownDirections(dimension);
   const int threads = omp_get_max_threads();
+  const struct {
+    int limit;
+    const char* missing;
+  } cases[] = {{1, ""}, {3, ""}, {3, "ozt_gak_serv_threader_for"}, {3, "ozt_gak_serv_threader_get_num_threads_limit"}};
   for (int identifier : {rng::id::Sobol, rng::id::Niederr})
-    for (int limit : {1, 3}) {
-      omp_set_num_threads(limit);
+    for (const auto& c : cases) {
+      omp_set_num_threads(c.limit);
+      missing = c.missing;
+      const bool isSpread = c.limit > 1 && missing.empty();
       const StreamPtr s = newStream(identifier, seeds);
       integers(s, dimension - begun);
       const std::vector<double> x = numbers<double>(s, n, -1, 1);
@@ -195,10 +209,11 @@ TEST(QuasiRandom, SpreadsLargeRequestsOverThreads) {
         const std::uint32_t place = dimension - begun + i;
         const std::uint32_t word = component(seeds, 1 + place / dimension, place % dimension);
         const bool whole = i >= begun && i < begun + points * dimension;
-        ASSERT_EQ(x[i], (limit > 1 && whole ? word : word & ~1u) * 0x1p-31 - 1) << limit << ' ' << i;
+        ASSERT_EQ(x[i], (isSpread && whole ? word : word & ~1u) * 0x1p-31 - 1) << &c - cases << ' ' << i;
       }
       EXPECT_EQ(integers(s, 1)[0], component(seeds, 2 + points, 17));
     }
+  missing = {};
   omp_set_num_threads(threads);
 }
 

@@ -21,6 +21,7 @@ namespace {
 using Words = simd::Vec<std::uint32_t>;
 constexpr int width = Words::count;
 
+// Null when the core library has none of this name.
 template <class Function>
 Function* coreFunction(const char* name) {
   return reinterpret_cast<Function*>(ozt_serv_load_thread_fun(name));
@@ -264,11 +265,15 @@ constexpr struct {
   std::int64_t dimension, points;
 } worthwhile[] = {{64, 131072}, {250, 8192}, {500, 256}, {1000, 64}, {2000, 32}, {4000, 8}, {16000, 2}, {32000, 1}};
 
-bool spreadOverThreads(std::int64_t dimension, std::int64_t points) {
-  return std::any_of(std::begin(worthwhile), std::end(worthwhile),
-                     [=](const auto& least) { return dimension >= least.dimension && points >= least.points; }) &&
-         coreFunction<decltype(ozt_gak_serv_threader_get_num_threads_limit)>(
-             "ozt_gak_serv_threader_get_num_threads_limit")() > 1;
+// The loop that spreads so many points over threads: null where one thread is faster, and where there are no others.
+decltype(&ozt_gak_serv_threader_for) loopOverThreads(std::int64_t dimension, std::int64_t points) {
+  if (std::none_of(std::begin(worthwhile), std::end(worthwhile),
+                   [=](const auto& least) { return dimension >= least.dimension && points >= least.points; }))
+    return nullptr;
+  const auto limit = coreFunction<decltype(ozt_gak_serv_threader_get_num_threads_limit)>(
+      "ozt_gak_serv_threader_get_num_threads_limit");
+  if (limit == nullptr || limit() < 2) return nullptr;
+  return coreFunction<decltype(ozt_gak_serv_threader_for)>("ozt_gak_serv_threader_for");
 }
 
 }  // namespace
@@ -287,13 +292,13 @@ void deliver(const DigitalSequence& sequence, std::uint32_t delivered, int n, T*
   const std::int64_t dimension = sequence.dimension;
   const std::int64_t pending = delivered == 0 ? 0 : std::min<std::int64_t>(dimension - delivered, n);
   const std::int64_t points = (n - pending) / dimension, whole = points * dimension;
-  if (!spreadOverThreads(dimension, points)) return writer.write(sequence.index, delivered, n, r);
+  const auto forEachBlock = loopOverThreads(dimension, points);
+  if (forEachBlock == nullptr) return writer.write(sequence.index, delivered, n, r);
 
   const std::uint32_t next = sequence.index + (pending > 0);
   writer.write(sequence.index, delivered, pending, r);
   Blocks<T> blocks{dimension, {sequence, a, b}, next, whole, r + pending};
-  coreFunction<decltype(ozt_gak_serv_threader_for)>("ozt_gak_serv_threader_for")(
-      (dimension + blocks.size - 1) / blocks.size, 0, &blocks, blocks.write);
+  forEachBlock((dimension + blocks.size - 1) / blocks.size, 0, &blocks, blocks.write);
   writer.write(next + points, 0, n - pending - whole, r + pending + whole);
 }
 template void deliver(const DigitalSequence&, std::uint32_t, int, std::uint32_t*, std::uint32_t, std::uint32_t);
