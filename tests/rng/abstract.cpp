@@ -61,25 +61,40 @@ TEST(AbstractStreams, MoveNumbersToTheIntervalAskedFor) {
   EXPECT_EQ(out, nullptr);
 }
 
-TEST(AbstractStreams, ServeTheSameNumbersAgainAfterAFailedRequest) {
-  std::uint32_t buffer[size], r[100];
-  StreamPtr stream = abstractStream(__gakiNewAbstractStream, buffer);
-  const auto draw = [&](int n) { return properties(rng::id::iAbstract).output_integer(stream.get(), n, r); };
-  EXPECT_EQ(draw(1), 0);  // three numbers are left
+TEST(AbstractStreams, LoseNothingThatIsLeftAfterAFailedRequest) {
+  std::uint32_t buffer[size], r[9];
+  const auto draw = [&](const StreamPtr& s) { return properties(rng::id::iAbstract).output_integer(s.get(), 9, r); };
   const struct { int result, status; } failures[] = {{0, RngStatusCallbackEmpty}, {size + 1, RngStatusCallbackFailed}};
-  for (const auto& failure : failures) {
-    caller.result = failure.result;
-    EXPECT_EQ(draw(5), failure.status);
-  }
-  caller.result = -1;
+  for (const auto& failure : failures)
+    for (int made = 0; made <= size; ++made) {
+      StreamPtr stream = abstractStream(__gakiNewAbstractStream, buffer);
+      integers(stream, 1);  // 1, 2 and 3 are left
+      // The callback makes so many numbers, in the places of the oldest, and fails when it is called again.
+      const auto fail = [&](int&, int&, int&) { caller.result = failure.result; };
+      caller.atMost = made;
+      caller.meddle = fail;
+      if (made == 0) caller.result = failure.result;
+      EXPECT_EQ(draw(stream), failure.status);
+      caller = {.next = caller.next};
+      std::uint32_t expected = std::max(made, 1);
+      for (std::uint32_t x : integers(stream, 9)) EXPECT_EQ(x, expected++) << made;
+    }
+
   // Whatever the callback writes to its arguments, only the buffer is read.
+  StreamPtr stream = abstractStream(__gakiNewAbstractStream, buffer);
   caller.meddle = [](int& n, int&, int&) { n = 1 << 30; };
-  EXPECT_EQ(draw(5), RngStatusCallbackFailed);
+  EXPECT_EQ(draw(stream), RngStatusCallbackFailed);
   caller.meddle = [](int&, int& free, int&) { free = 1 << 30; };
-  EXPECT_EQ(draw(5), RngStatusCallbackFailed);
+  EXPECT_EQ(draw(stream), RngStatusCallbackFailed);
   caller.meddle = [](int&, int&, int& place) { place = -5; };
-  EXPECT_EQ(draw(5), RngStatusCallbackFailed);
-  EXPECT_EQ(draw(3), 0);
+  EXPECT_EQ(draw(stream), RngStatusCallbackFailed);
+}
+
+TEST(AbstractStreams, AreNotMadeFromNothing) {
+  double buffer[size];
+  const StreamPtr stream = abstractStream(__gakdNewAbstractStream, buffer, 0.0, 1.0);  // with room for every kind
+  for (int identifier : {rng::id::iAbstract, rng::id::dAbstract, rng::id::sAbstract})
+    EXPECT_EQ(properties(identifier).init_stream(InitSeed, stream.get(), 0, nullptr), RngStatusNullPointer);
 }
 
 // A file can come from another process, where the addresses in it mean nothing.

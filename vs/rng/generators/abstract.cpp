@@ -41,6 +41,7 @@ struct Abstract : Stream {
   static constexpr bool isInteger = std::same_as<T, std::uint32_t>;
 
   int seed(std::span<const std::uint32_t> words) {
+    if (words.data() == nullptr) return RngStatusNullPointer;
     Source<T> source;
     std::memcpy(&source, words.data(), sizeof source);
     size = free = *source.size;
@@ -70,7 +71,7 @@ struct Abstract : Stream {
   }
 
  private:
-  // The state changes only when the whole request was served.
+  // A request that fails has served nothing.
   template <class Convert>
   int serve(T* r, int n, Convert convert) {
     if (buffer == nullptr) return RngStatusNullPointer;
@@ -100,6 +101,10 @@ struct Abstract : Stream {
       take(taken);
       remaining -= taken;
       nowFree -= made - taken;
+      // If the request fails after all, the newest numbers are still to come, as many as the buffer has.
+      const int unread = made + std::min(size - free, length - made);
+      position = (place - unread + length) % length;
+      free = size - unread;
     }
     position = at;
     free = nowFree;
