@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "tests/rng/support/streams.hpp"
+#include "tests/support/allocations.hpp"
 
 namespace {
 
@@ -47,6 +48,24 @@ TEST(Chunks, FormAListWithTheNewestFirst) {
   __gakDeleteChunks(stream.get());
   EXPECT_EQ(stream->chunks, nullptr);
   EXPECT_EQ(valueOf(other, 1), 'b');
+}
+
+// Not every core library takes back a block that is none.
+TEST(Chunks, GiveBackNoBlocksThatTheyDontHave) {
+  const int live = Allocations::live, nulls = Allocations::nulls;
+  const std::uint64_t key[] = {6, 6};
+  {
+    StreamPtr stream = newStream(rng::id::TRNG);
+    for (const std::uint64_t* of : {static_cast<const std::uint64_t*>(nullptr), key})
+      ASSERT_EQ(__gakAddChunk(stream.get(), 5, of, nullptr, 0), 0);
+    add(stream, 5, 'a');
+    Stream* out = nullptr;
+    Allocations::failing = 1;  // the first one is the copy itself
+    EXPECT_EQ(__gakCopyStream(&out, stream.get()), RngStatusNoMemory);
+    EXPECT_EQ(StreamPtr(out)->chunks, nullptr);
+  }
+  EXPECT_EQ(Allocations::live, live);
+  EXPECT_EQ(Allocations::nulls, nulls);
 }
 
 SharedBlock* find(const std::uint64_t* key) {

@@ -7,7 +7,7 @@
 #include <array>
 #include <cstring>
 
-#include "platform/core.hpp"
+#include "platform/memory.hpp"
 
 namespace {
 
@@ -44,7 +44,7 @@ bool dropReference(const std::uint64_t* key) {
   SharedBlock* block = find(key);
   if (block == nullptr) return false;
   if (--block->references == 0) {
-    ozt_serv_deallocate(block->data);
+    core::release(block->data);
     *block = table[--blocks];
   }
   return true;
@@ -61,7 +61,7 @@ void release(Chunk* chunk) {
     TableLock lock;
     shared = dropReference(chunk->key);
   }
-  if (!shared) ozt_serv_deallocate(chunk->data);
+  if (!shared) core::release(chunk->data);
   ozt_serv_deallocate(chunk);
 }
 
@@ -164,7 +164,7 @@ OZT_EXPORT int __gakCopyChunks(Stream* destination, const Stream* source) {
     void* data = shared ? chunk->data : ozt_serv_allocate(chunk->size, blockAlignment);
     if (data == nullptr || (!shared && ozt_serv_memcpy_s(data, chunk->size, chunk->data, chunk->size) != 0) ||
         __gakAddChunk(destination, chunk->id, chunk->key, data, chunk->size) < 0) {
-      if (!shared) ozt_serv_deallocate(data);
+      if (!shared) core::release(data);
       __gakDeleteChunks(destination);
       return RngStatusNoMemory;
     }
