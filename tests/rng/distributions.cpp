@@ -511,6 +511,8 @@ TEST(SetUps, BelongToTheirParameters) {
       draw(_gakiRngPoisson, PoissonExact, 5),
       draw(_gakiRngPoisson, PoissonExact, 50),
       draw(_gakiRngPoisson, PoissonExact, 6),
+      draw(_gakiRngPoisson, PoissonExact, 63.9999999),  // a mode of 63, though a mean of 64 in single precision
+      draw(_gakiRngPoisson, PoissonExact, 64),
       draw(_gakiRngHypergeometric, 0, 1000, 100, 300),
       draw(_gakiRngHypergeometric, 0, 1000, 300, 300),
       draw(_gakiRngNegbinomial, 0, 3, 0.5),

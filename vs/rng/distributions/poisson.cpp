@@ -19,7 +19,8 @@ struct Setup {
   float below[32], above[32];  // probabilities of the neighbours of the mode
   // The table for this other mean.
   double tableMean, table[42];
-  double reserved[2];
+  double exactMean;  // of the hat
+  double reserved;
 
   void makeHat(double lambda);
   std::span<const double> makeTable(double lambda);
@@ -27,8 +28,8 @@ struct Setup {
 static_assert(sizeof(Setup) == 696);
 
 void Setup::makeHat(double lambda) {
-  if (mean == lambda) return;
-  mean = lambda;
+  if (exactMean == lambda) return;
+  mean = exactMean = lambda;
   mode = std::trunc(lambda);
   modeInverse = 1 / mode;
   modeInverseCube = modeInverse * modeInverse * modeInverse;
