@@ -255,9 +255,8 @@ TYPED_TEST(BasicStatistics, ThreadsShareOutALargeMatrix) {
         ASSERT_EQ(basic(&task, SSEstimateCovariance, method, services, T()), 0);
       }
     }
-    double worst = 0;
-    for (std::size_t i = 0; i < one.size(); ++i) worst = std::max<double>(worst, std::abs(one[i] - several[i]));
-    EXPECT_LT(worst, sizeof(T) == 8 ? 1e-10 : method == SSMethodFast ? 0.1 : 1e-4);
+    const double bound = sizeof(T) == 8 ? 1e-10 : method == SSMethodFast ? 0.1 : 1e-4;
+    for (std::size_t i = 0; i < one.size(); ++i) ASSERT_NEAR(one[i], several[i], bound) << i;
   }
 }
 
