@@ -358,6 +358,7 @@ TEST(BasicStatisticsCall, IsRefusedWithTheFirstFault) {
       {-4003, 1, 1, [](SSTask& t, auto&, auto& odd) { t.observationStorage = {&odd}; }},
       {-4044, SSEstimateCovariance, 1, [](SSTask& t, auto&, auto&) { t.covarianceStorage = {}; }},
       {-4001, 1, 1, [](SSTask& t, auto& zero, auto&) { t.dimension = {&zero}; }},
+      {-4001, 1, 1, [](SSTask& t, auto&, auto&) { t.dimension = {}; }},
       {-4020, 1, 0x200, [](SSTask& t, auto&, auto&) { t.accumulatedWeights = {}, t.weights = t.observations; }},
   };
   for (const auto& c : cases) {

@@ -87,7 +87,7 @@ int readRequest(const SSTask& task, std::uint64_t estimates, std::uint64_t metho
              .twoPass = (method & SSMethodTwoPass) != 0 && !fromSums,
              .fromSums = fromSums,
              .n = task.observationCount ? task.integer(task.observationCount) : 0,
-             .p = task.integer(task.dimension)};
+             .p = task.dimension ? task.integer(task.dimension) : 0};
 
   for (const auto& row : needs)
     if ((estimates & row.estimate) != 0) request.arrays |= methods == 1 ? row.observations : row.sums;
