@@ -310,6 +310,26 @@ TEST(BasicStatisticsGoneOnWith, KeepLowerSumsThatNobodyAskedFor) {
   }
 }
 
+// Nothing is known of data with such a weight, and nothing of a variable with such an observation, also from then on.
+TYPED_TEST(BasicStatistics, KeepNaNsInMind) {
+  using T = TypeParam;
+  for (const std::uint64_t method : {SSMethodFast, SSMethodOnePass, SSMethodTwoPass})
+    for (const auto& [estimate, result] : {std::pair{SSEstimateCentralSum4, 18}, {SSEstimateCovariance, 7}})
+      for (const bool inWeight : {false, true}) {
+        Sample<T> s = this->sample(1, 3, false);
+        s.weights = {1, 1, 1};
+        T& spoiled = (inWeight ? s.weights : s.x)[1];
+        spoiled = NAN;
+        SSTask task = s.task();
+        if (method == SSMethodTwoPass) s.results[0][0] = 2;
+        for (int call = 0; call < 3; ++call, spoiled = 1) {
+          ASSERT_EQ(basic(&task, estimate, method, withThreads<1>(), T()), 0) << method << ' ' << call;
+          EXPECT_TRUE(std::isnan(s.results[result][0])) << method << ' ' << estimate << ' ' << inWeight << ' ' << call;
+        }
+        ozt_serv_deallocate(task.basicWorkBuffer);
+      }
+}
+
 // The arrays decide what a call goes on from: here they get the estimates of other data, of the same mean and variance,
 // since the task's last call.
 TEST(BasicStatisticsGoneOnWith, BelieveTheArrays) {

@@ -69,6 +69,9 @@ int highestCentral(const Request& request) {
   return highest;
 }
 
+/// Equal, or both no number.
+bool same(double a, double b) { return a == b || (std::isnan(a) && std::isnan(b)); }
+
 template <class T>
 class Computation {
  public:
@@ -101,7 +104,7 @@ class Computation {
   T sumOf(T estimate, T divisor) const { return divisor != 0 || twoPass ? estimate * divisor : T(0); }
   /// Whether the observations so far are those of the task's last call.
   bool goesOn() const {
-    return last != nullptr && last->weight == states[0].weight && last->squares == states[0].squares;
+    return last != nullptr && same(last->weight, states[0].weight) && same(last->squares, states[0].squares);
   }
   /// Whether higher central sums build on this one, which nobody asked for.
   bool needsLowerSum(int k) const {
@@ -243,7 +246,7 @@ int Computation<T>::load() {
   } else if (request.fromSums) {
     state.weight = state.squares = static_cast<T>(n);
   }
-  if (!request.fromSums && !(state.weight > 0)) {
+  if (!request.fromSums && state.weight == 0) {
     clear(state);
     return 0;
   }
@@ -284,7 +287,7 @@ int Computation<T>::loadLowerSum(int k) {
   auto unchanged = [&](std::int64_t j) {
     for (int i = 0; i < 7; ++i)
       if (const int which = i < 4 ? Mean + i : CentralSum + i - 4;
-          request.wants(which) && array(which)[j] != last->template values<T>(i)[j])
+          request.wants(which) && !same(array(which)[j], last->template values<T>(i)[j]))
         return false;
     return true;
   };
