@@ -285,29 +285,39 @@ TEST(BasicStatisticsOfLongData, SinglePrecisionKeepsCounting) {
   }
 }
 
-// Each estimate alone, of data a million deviations from zero that come in several calls. Registered arrays that nobody
-// asked for say nothing.
-TEST(BasicStatisticsGoneOnWith, KeepLowerSumsThatNobodyAskedFor) {
+// Each estimate alone, of data a million deviations from zero that come in several calls, the first with but one that
+// has a weight. Registered arrays that nobody asked for say nothing. Two passes are given the means so far.
+TEST(BasicStatisticsGoneOnWith, KeepSumsThatNobodyAskedFor) {
   const std::int64_t p = 2, n = 600;
   Sample<double> whole(p, n);
   std::mt19937 random(5);
   for (double& x : whole.x) x = 1e6 + std::gamma_distribution<double>(1, 1)(random);
+  whole.weights.assign(n, 1);
+  whole.weights[0] = whole.weights[2] = 0;
   const auto expected = reference(whole);
-  const std::pair<std::uint64_t, int> estimates[] = {{SSEstimateCentralMoment3, 5}, {SSEstimateCentralMoment4, 6},
+  const std::pair<std::uint64_t, int> estimates[] = {{SSEstimateCentralMoment2, 4}, {SSEstimateCentralMoment3, 5},
+                                                     {SSEstimateCentralMoment4, 6}, {SSEstimateCovariance, 7},
                                                      {SSEstimateKurtosis, 9},       {SSEstimateSkewness, 10},
                                                      {SSEstimateCentralSum3, 17},   {SSEstimateCentralSum4, 18}};
-  for (const auto& [estimate, result] : estimates) {
-    Sample<double> s(p, 0);
-    for (auto& array : s.results) array.assign(p, NAN);
-    SSTask task = s.task();
-    for (const auto& [first, end] : {std::pair{0, 1}, {1, 7}, {7, 300}, {300, 600}}) {
-      task.observations = {whole.x.data() + first * p};
-      s.n = end - first;
-      ASSERT_EQ(_gakdSSBasic(&task, estimate, SSMethodOnePass, withThreads<1>()), 0);
+  for (const std::uint64_t method : {SSMethodOnePass, SSMethodTwoPass})
+    for (const auto& [estimate, result] : estimates) {
+      Sample<double> s(p, 0);
+      for (auto& array : s.results) array.assign(p * p, NAN);
+      SSTask task = s.task();
+      for (const auto& [first, end] : {std::pair{0, 3}, {3, 7}, {7, 300}, {300, 600}}) {
+        if (method == SSMethodTwoPass) {
+          whole.n = end;
+          std::ranges::copy(reference(whole)[0], s.results[0].begin());
+        }
+        task.observations = {whole.x.data() + first * p};
+        task.weights = {whole.weights.data() + first};
+        s.n = end - first;
+        ASSERT_EQ(_gakdSSBasic(&task, estimate, method, withThreads<1>()), 0);
+      }
+      for (int j = 0; j < p; ++j)
+        EXPECT_NEAR(s.results[result][j] / expected[result][j], 1, 1e-8) << result << ", method " << method;
+      ozt_serv_deallocate(task.basicWorkBuffer);
     }
-    for (int j = 0; j < p; ++j) EXPECT_NEAR(s.results[result][j] / expected[result][j], 1, 1e-8) << result;
-    ozt_serv_deallocate(task.basicWorkBuffer);
-  }
 }
 
 // Nothing is known of data with such a weight, and nothing of a variable with such an observation, also from then on.

@@ -45,8 +45,6 @@ TEST(CertifiedSets, HaveTheirMeansAndDeviations) {
         for (const bool weighted : {false, true})
           for (const auto* services : {withThreads<1>(), withThreads<4>()})
             for (const int calls : {1, 3}) {
-              // One observation's variance about a given mean is infinite: nothing can go on from there.
-              if (method == SSMethodTwoPass && calls > 1) continue;
               const std::int64_t n = set.x.size();
               Sample<double> s(p, n);
               s.storage = rows ? SSStorageRows : SSStorageColumns;

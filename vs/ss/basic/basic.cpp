@@ -22,14 +22,15 @@ namespace {
 template <class T>
 constexpr std::int64_t longestSum = std::is_same_v<T, float> ? 65536 : std::numeric_limits<std::int64_t>::max();
 
-/// What a task keeps of its last call beside the caller's arrays, so that the next one can go on from there: the means
-/// that two-pass products are about, or all averages and central sums, of which the caller may want but the highest.
+/// What a task keeps of its last call beside the caller's arrays, so that the next one can go on from there: averages
+/// and central sums, of which the caller may want but the highest, and may have changed the means that they are about.
 struct alignas(blockAlignment) LastCall {
   std::int64_t variables, valueBytes;
   double weight, squares;  // of all observations so far
-  bool sums;               // it has more than the means
+  Orders kept;
+  bool single;  // all the weight was that of the observation kept
 
-  /// The averages 0 to 3, or the central sums 4 to 6, of all variables. They follow this head.
+  /// The averages 0 to 3, the central sums 4 to 6, and an observation, 7, of all variables. They follow this head.
   template <class T>
   T* values(int k) {
     return reinterpret_cast<T*>(this + 1) + k * variables;
@@ -87,6 +88,8 @@ class Computation {
   int load();
   int loadLowerSum(int k);
   void loadMatrix();
+  void addSingle();
+  void moveSums();
   void work(std::int64_t thread);
   void add(State<T>& state, std::int64_t first, std::int64_t end);
   void shift(State<T>& state, T weight, const T* centre);
@@ -183,9 +186,10 @@ template <class T>
 bool Computation<T>::allocateLastCall() {
   last = static_cast<LastCall*>(task.basicWorkBuffer);
   if (last != nullptr && last->variables == p && last->valueBytes == sizeof(T)) return true;
-  last = static_cast<LastCall*>(ozt_serv_allocate(sizeof(LastCall) + 7 * p * sizeof(T), blockAlignment));
+  last = static_cast<LastCall*>(ozt_serv_allocate(sizeof(LastCall) + 8 * p * sizeof(T), blockAlignment));
   if (last == nullptr) return false;
-  *last = {.variables = p, .valueBytes = sizeof(T), .weight = 0, .squares = 0, .sums = false};
+  *last = {.variables = p, .valueBytes = sizeof(T), .weight = 0, .squares = 0, .kept = {}, .single = false};
+  std::fill_n(last->template values<T>(0), 8 * p, T(0));
   core::release(task.basicWorkBuffer);
   task.basicWorkBuffer = last;
   return true;
@@ -250,6 +254,10 @@ int Computation<T>::load() {
     clear(state);
     return 0;
   }
+  if (twoPass && goesOn() && last->single) {
+    addSingle();
+    return 0;
+  }
 
   const T weight = state.weight, inverse = 1 / weight;
   for (int k = twoPass ? 1 : 0; k < keep.averages; ++k)
@@ -268,11 +276,38 @@ int Computation<T>::load() {
       for (std::int64_t j = 0; j < p; ++j) state.central[k][j] = sumOf(array(CentralMoment + k)[j], factors[k]);
     } else if (needsLowerSum(k)) {
       if (const int status = loadLowerSum(k); status != 0) return status;
+    } else if (twoPass && goesOn() && last->kept.centrals > k) {
+      std::copy_n(last->template values<T>(4 + k), p, state.central[k]);
     } else {
       std::fill_n(state.central[k], p, T(0));
     }
   if (request.wantsMatrix()) loadMatrix();
+  if (twoPass && goesOn()) moveSums();
   return 0;
+}
+
+/// A single observation has no variance to go on from. Two passes add it again, about the means of this call.
+template <class T>
+void Computation<T>::addSingle() {
+  State<T>& state = states[0];
+  const T weight = state.weight;
+  clear(state);
+  powers(keep, request.wantsMatrix(), {last->template values<T>(7), &weight, 1, p, false}, 0, 1, state);
+  if (earlierMeans) std::copy_n(state.average[0], p, earlierMeans.get());
+}
+
+/// Moves the central sums from the last call's means, if those were its observations' own, to the means of this one.
+template <class T>
+void Computation<T>::moveSums() {
+  const State<T>& state = states[0];
+  const auto& [sum2, sum3, sum4] = state.central;
+  for (std::int64_t j = 0; j < p; ++j) {
+    const T d = last->template values<T>(0)[j] - state.average[0][j], square = state.weight * d * d;
+    if (d == 0) continue;
+    if (keep.centrals > 2) sum4[j] += d * (4 * sum3[j] + d * (6 * sum2[j] + square));
+    if (keep.centrals > 1) sum3[j] += d * (3 * sum2[j] + square);
+    sum2[j] += square;
+  }
 }
 
 /// Takes a central sum that the caller has no array for from the last call. Where the arrays aren't as that left them,
@@ -280,7 +315,7 @@ int Computation<T>::load() {
 template <class T>
 int Computation<T>::loadLowerSum(int k) {
   State<T>& state = states[0];
-  const bool known = goesOn() && last->sums;
+  const bool known = goesOn() && last->kept.centrals > k;
   bool averages = true;
   for (int order = 0; order <= k + 1; ++order)
     averages = averages && (request.wants(Mean + order) || request.wants(Sum + order));
@@ -424,11 +459,19 @@ void Computation<T>::save() {
   const State<T>& state = states[0];
   last->weight = state.weight;
   last->squares = state.squares;
-  last->sums = !twoPass;
-  std::copy_n(state.average[0], p, last->template values<T>(0));
-  if (twoPass) return;
-  for (int k = 1; k < 4; ++k) std::copy_n(state.average[k], p, last->template values<T>(k));
-  for (int k = 0; k < 3; ++k) std::copy_n(state.central[k], p, last->template values<T>(4 + k));
+  last->kept = keep;
+  for (int k = 0; k < keep.averages; ++k) std::copy_n(state.average[k], p, last->template values<T>(k));
+  for (int k = 0; k < keep.centrals; ++k) std::copy_n(state.central[k], p, last->template values<T>(4 + k));
+  if (state.weight * state.weight != state.squares) {
+    last->single = false;
+    return;
+  }
+  // Where none of this call's observations has the weight, an earlier one has it.
+  std::int64_t i = 0;
+  while (data.weights != nullptr && i < n && data.weights[i] != state.weight) ++i;
+  if (i == n) return;
+  last->single = true;
+  for (std::int64_t j = 0; j < p; ++j) last->template values<T>(7)[j] = data.x[data.rows ? j * n + i : i * p + j];
 }
 
 template <class T>
