@@ -31,6 +31,8 @@ inline constexpr vm::Accuracy usual = sizeof(T) == sizeof(double) ? vm::EP : vm:
   }
 IN_PLACE(ln, Ln)
 IN_PLACE(exp, Exp)
+IN_PLACE(ln1p, Log1p)
+IN_PLACE(expm1, Expm1)
 IN_PLACE(inv, Inv)
 IN_PLACE(sqrt, Sqrt)
 IN_PLACE(sin, Sin)

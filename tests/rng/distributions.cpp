@@ -457,19 +457,20 @@ const Family families[] = {
      }},
     {"BetaSingle",
      [](auto any) {
-       const float p = any(1e-2, 1e6), q = any(p, 1e7);
+       const float p = any(1e-2, 1e6), q = any(p, 1e20);
        const double sum = 0. + p + q;
        return std::pair(draw(_gaksRngBeta, 0, p, q, 0, 1), Moments{p / sum, p / sum * q / sum / (sum + 1)});
      }},
     {"BetaSingleByInversion",
      [](auto any) {
-       const float q = any(1e-2, 1e7);
+       const float q = any(1e-2, 1e20);
        const double sum = 1. + q;
        return std::pair(draw(_gaksRngBeta, 0, 1, q, 0, 1), Moments{1 / sum, q / sum / sum / (sum + 1)});
      }},
     {"BetaDouble",
      [](auto any) {
-       const double p = any(1e-2, 1e8), q = any(1e-2, 1e8), sum = p + q;
+       // Nearer to 1 there are too few numbers to tell a deviation from.
+       const double q = any(1e-2, 1e17), p = any(1e-2, 1e6 * q), sum = p + q;
        return std::pair(draw(_gakdRngBeta, 0, p, q, 0, 1), Moments{p / sum, p / sum * q / sum / (sum + 1)});
      }},
 };
