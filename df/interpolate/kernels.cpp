@@ -16,8 +16,8 @@ using std::int64_t;
         .points = points,                                                                                           \
         .cells = {cells, sizeof(Cell) == sizeof(int64_t)},                                                          \
         .leftEnds = piecesGiven ? nodes : nullptr,                                                                  \
-        .grid = {nx, nodes, xHint, h},                                                                              \
-        .ic = ic,                                                                                                   \
+        .grid = {nx, nodes, piecesGiven ? 0 : xHint, h},                                                            \
+        .ic = piecesGiven ? nullptr : ic,                                                                           \
         .icType = icType,                                                                                           \
         .firstFunction = withCallBack ? 0 : functionIndex,                                                          \
         .functions = withCallBack ? ny : 1,                                                                         \

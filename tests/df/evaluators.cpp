@@ -50,11 +50,12 @@ struct Call {
     for (const auto& row : functions) arrays.push_back(row.data());
     const int64_t count = points.size(), ny = yHint == DfHintColumns ? 3 : functions.size();
     const int64_t rowsPerFunction = rows.empty() ? count : *std::max_element(rows.begin(), rows.end()) + 1;
-    GuardedArray<T> to((callBackForm ? ny : 1) * rowsPerFunction * width(), T{-1});
+    GuardedArray<T> nodes(x.size()), to((callBackForm ? ny : 1) * rowsPerFunction * width(), T{-1});
+    std::copy(x.begin(), x.end(), nodes.begin());
     using Kernels = df::Kernels<T, Cell>;
     const int status = (callBackForm ? Kernels::evaluateWithCallBack : Kernels::evaluate)[static_cast<int>(kind)](
-        nx != 0 ? nx : x.size(), x.data(), step != 0 ? df::uniformBit : 0, ic.empty() ? nullptr : ic.data(), icType, 0,
-        rowsPerFunction, count, count, points.data(), arrays.data(), ny, function, yHint, order, arrays.data(),
+        nx != 0 ? nx : x.size(), nodes.data(), step != 0 ? df::uniformBit : 0, ic.empty() ? nullptr : ic.data(), icType,
+        0, rowsPerFunction, count, count, points.data(), arrays.data(), ny, function, yHint, order, arrays.data(),
         typed.data(), sizeof(Cell) == 8 ? DFCellModeWide : 0, rows.empty() ? nullptr : rows.data(), to.data(), 0,
         orders.size(), flags.data(), width(), orders.data(), callBack, callBackParams, step);
     results.assign(to.begin(), to.end());
@@ -251,6 +252,14 @@ TYPED_TEST(Evaluators, SubbotinPiecesMeetAtTheKnotsAndLieAboutTheNodes) {
       EXPECT_THAT(call.results, ElementsAreArray(expected));
       EXPECT_EQ(call.template run<int64_t>(), 0);
       EXPECT_THAT(call.results, ElementsAreArray(expected));
+
+      // With the piece given, neither the partition nor the knots are asked for.
+      call.x = {2};
+      call.points = {2.25};
+      call.cells = {2};
+      call.nx = 4;
+      EXPECT_EQ(call.template run<int32_t>(true), 0);
+      EXPECT_THAT(call.results, ElementsAre(20.25));
     }
 }
 
