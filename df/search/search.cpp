@@ -85,7 +85,7 @@ struct Request {
 
   template <class Cell>
   int run(Cell* cells) const {
-    const int64_t nx = task.nx, threads = small ? 1 : threading->maxThreads();
+    const int64_t nx = task.nx, threads = small || callBack != nullptr ? 1 : threading->maxThreads();
     const T* const x = task.x;
     switch (method) {
       case DFSearchMethod::Uniform:

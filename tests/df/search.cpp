@@ -318,7 +318,7 @@ TYPED_TEST(SearchOf, CallersSearchRunsInBlocks) {
     Script<T> script{c.answers, [](T) { return big - 2; }, [&](T) { return c.final; }};
     std::vector<int32_t> cells(301, -1);
     EXPECT_EQ(Api<T>::search(task, 0, c.count, points.data(), 0, nullptr, cells.data(), Script<T>::callBack, &script,
-                             &Threads::services),
+                             nullptr),
               c.status);
     EXPECT_EQ(script.counts, c.counts);
     for (int64_t i = 0; i < 301; ++i) ASSERT_EQ(cells[i], i < c.written ? c.cell : -1) << i;
