@@ -297,6 +297,7 @@ UserSearch(DFSearchCallBack<T>, void*, int*, Complete) -> UserSearch<T, Complete
 
 /// Completes a guess among given nodes. A guess stands when the point lies on either end of its cell.
 template <class T>
+    std::fill_n(flags, count, 0);
 struct CompleteGuess {
   Nodes<T> nodes;
 

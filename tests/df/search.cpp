@@ -244,7 +244,8 @@ TYPED_TEST(SearchOf, KernelsOfEveryFormAgree) {
   }
 }
 
-/// A search by the caller that plays back what a test wants and keeps the counts it was called with.
+/// A search by the caller that plays back what a test wants and keeps the counts it was called with. It flags nothing
+/// but the points that it has found.
 template <class T>
 struct Script {
   std::vector<int> answers;  // one a call; the last one repeats
@@ -257,7 +258,7 @@ struct Script {
     EXPECT_EQ(side, nullptr);
     for (int64_t i = 0; i < *count; ++i) {
       cells[i] = script.guess(points[i]);
-      flags[i] = script.final(points[i]) ? 8 : 0;
+      if (script.final(points[i])) flags[i] = 8;
     }
     const std::size_t call = script.counts.size();
     script.counts.push_back(*count);
@@ -301,27 +302,29 @@ TYPED_TEST(SearchOf, CallersSearchRunsInBlocks) {
   const struct {
     int64_t count;
     std::vector<int> answers;
-    bool final;
+    std::size_t finalCalls;  // whose cells stay as written; the others are completed
     int status;
     int64_t written;
     int32_t cell;
     std::vector<int64_t> counts;
   } cases[] = {
-      {0, {1000}, false, 0, 0, 0, {0}},
-      {256, {0, 0, 7}, false, 7, 256, 5, {128, 128, 0}},
-      {300, {7, 7, 0}, false, 0, 300, 5, {128, 128, 44}},
-      {300, {0, -3}, false, -3, 128, 5, {128, 128}},
-      {300, {1000}, false, 0, 300, 3, {128, 128, 44}},  // cells as written
-      {40, {0}, true, 0, 40, 3, {40}},
+      {0, {1000}, 0, 0, 0, 0, {0}},
+      {256, {0, 0, 7}, 0, 7, 256, 5, {128, 128, 0}},
+      {300, {7, 7, 0}, 0, 0, 300, 5, {128, 128, 44}},
+      {300, {0, -3}, 0, -3, 128, 5, {128, 128}},
+      {300, {1000}, 0, 0, 300, 3, {128, 128, 44}},  // cells as written
+      {300, {0}, 1, 0, 300, 5, {128, 128, 44}},
+      {40, {0}, 1, 0, 40, 5, {40}},
   };
   for (const auto& c : cases) {
-    Script<T> script{c.answers, [](T) { return big - 2; }, [&](T) { return c.final; }};
+    Script<T> script{c.answers, [](T) { return big - 2; }, [&](T) { return script.counts.size() < c.finalCalls; }};
     std::vector<int32_t> cells(301, -1);
     EXPECT_EQ(Api<T>::search(task, 0, c.count, points.data(), 0, nullptr, cells.data(), Script<T>::callBack, &script,
                              nullptr),
               c.status);
     EXPECT_EQ(script.counts, c.counts);
-    for (int64_t i = 0; i < 301; ++i) ASSERT_EQ(cells[i], i < c.written ? c.cell : -1) << i;
+    for (int64_t i = 0; i < 301; ++i)
+      ASSERT_EQ(cells[i], i >= c.written ? -1 : i / 128 < int64_t(c.finalCalls) ? 3 : c.cell) << i;
   }
 
   auto* const userDefined = df::Kernels<T, int32_t>::search[5];
