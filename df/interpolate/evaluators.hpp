@@ -129,7 +129,7 @@ struct StepLeft {
     const bool twoRoundings = e.grid.uniform && e.cells.wide;
     const Indices<T> left = cells.clamped(1, last + 1).plus(-1);
     const Reals<T> node = twoRoundings ? left.real() * Reals<T>(e.grid.h) + Reals<T>(e.grid.x[0]) : left.of(e.grid);
-    return cells.clamped(0, last + 1).plus(-1, equal(t, node)).clamped(0, last);
+    return cells.clamped(0, last + 1).plus(-1, lessEqual<simd::Compare::Quiet>(t, node)).clamped(0, last);
   }
 };
 

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <cstdint>
+#include <limits>
 
 #include "df/exports.hpp"
 #include "df/search/bin_table.hpp"
@@ -85,28 +87,53 @@ class Nodes {
   }
 };
 
-/// Evenly spaced nodes between a and b: arithmetic alone. Rounding decides about points on and next to inner nodes.
+/// Evenly spaced nodes between a and b: arithmetic alone. Where rounding leaves the quotient just below a whole number,
+/// the node itself decides whether a point has reached it.
 template <class T>
 class UniformSearch {
  public:
-  UniformSearch(std::int64_t nx, const T* ends, T scale) : nx_(nx), a_(ends[0]), b_(ends[1]), scale_(scale) {}
+  UniformSearch(std::int64_t nx, const T* ends, T scale)
+      : nx_(nx), a_(ends[0]), b_(ends[1]), step_((b_ - a_) / static_cast<T>(nx - 1)), scale_(scale) {}
 
   std::int64_t operator()(T t) const {
-    const T position = (t - a_) * scale_;
-    const bool inside = position < static_cast<T>(nx_ - 1);
-    const T convertible = inside && position > 0 ? position : 0;
-    const std::int64_t cell = inside ? static_cast<std::int64_t>(convertible) + 1 : nx_;
-    return t == b_ ? nx_ - 1 : a_ <= t ? cell : 0;
+    if (!(a_ <= t)) return 0;
+    if (t >= b_) return nx_ - (t == b_);
+    const std::int64_t cell = toIndex((t - a_) * scale_, nx_ - 2) + 1;
+    if (std::fma(static_cast<T>(cell), step_, a_) <= t) [[unlikely]]
+      return std::min(cell + (cell <= countable), nx_ - 1);
+    return cell;
   }
 
   template <class Cell>
   void operator()(const T* points, std::int64_t count, Cell* cells) const {
-    for (std::int64_t i = 0; i < count; ++i) cells[i] = static_cast<Cell>((*this)(points[i]));
+    constexpr std::int64_t lanes = Lanes::count;
+    std::int64_t i = 0;
+    for (; nx_ > countable && i < count; ++i) cells[i] = static_cast<Cell>((*this)(points[i]));
+    const auto round = [&](int n) __attribute__((always_inline)) {
+      T found[lanes];
+      simd::store(found, cellsOf(simd::load(points + i, n)));
+      std::copy_n(found, n, cells + i);
+    };
+    for (; i + lanes <= count; i += lanes) round(lanes);
+    if (i < count) round(static_cast<int>(count - i));
   }
 
  private:
+  using Lanes = simd::Vec<T>;
+  static constexpr std::int64_t countable = std::int64_t{1} << std::numeric_limits<T>::digits;  // in T
+
+  /// The same for a vector of points, which GCC doesn't make of a loop with a fused step. The cells are real numbers.
+  Lanes cellsOf(Lanes t) const {
+    constexpr auto quiet = simd::Compare::Quiet;
+    Lanes cell = integral<simd::towardZero>(max((t - a_) * scale_, T{0})) + T{1};
+    cell = select(lessEqual<quiet>(fma(cell, step_, a_), t), cell + T{1}, cell);
+    cell = min(cell, static_cast<T>(nx_ - 1));
+    cell = select(lessEqual<quiet>(a_, t), cell, T{0});
+    return select(less<quiet>(b_, t), static_cast<T>(nx_), cell);
+  }
+
   std::int64_t nx_;
-  T a_, b_, scale_;
+  T a_, b_, step_, scale_;
 };
 
 /// Nearly even nodes: the cell is close to where it would be among even ones.

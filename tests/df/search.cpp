@@ -129,6 +129,30 @@ TYPED_TEST(SearchOf, EveryMethodFindsTheCell) {
     }
 }
 
+// The quotient of a distance and the step may be rounded to just below a whole number.
+TYPED_TEST(SearchOf, PointsOnEvenNodesHaveReachedThem) {
+  using T = TypeParam;
+  const DFSearchCallBack<T> findsNothing = [](auto...) { return 0; };
+  for (const int64_t nx : {2, 3, 12, 101})
+    for (int step = 1; step < 100; ++step) {
+      std::vector<T> points(nx);
+      for (int64_t i = 0; i < nx; ++i) points[i] = i * step - 30;
+      const std::vector<T> ends = {points.front(), points.back()};
+      const Task<T> task(nx, ends.data(), 4, 0, nullptr, 0, 1);
+      ASSERT_EQ(search<T>(task, points), cellsOf(points, points)) << nx << " nodes, step " << step;
+      std::vector<int64_t> cells(nx);
+      task->head.intWidthFlag = 1;
+      ASSERT_EQ(Api<T>::search(task, 0, nx, points.data(), 0, nullptr, cells.data(), findsNothing, nullptr, nullptr),
+                0);
+      ASSERT_EQ(cells, cellsOf(points, points)) << nx << " nodes, step " << step;
+    }
+  // More nodes than single precision can count.
+  constexpr int64_t many = (int64_t{1} << 25) + 1;
+  const std::vector<T> ends = {0, many - 1}, points = {0, 1 << 24, many - 3, many - 1, many + 3};
+  const Task<T> task(many, ends.data(), 4, 0, nullptr, 0, 1);
+  EXPECT_THAT(search<T>(task, points), ElementsAre(1, (1 << 24) + 1, many - 2, many - 1, many));
+}
+
 TYPED_TEST(SearchOf, HintsDecideInOrder) {
   using T = TypeParam;
   const std::vector<T> x = nodes<T>(10, Gaps::Even);
