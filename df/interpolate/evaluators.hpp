@@ -146,9 +146,11 @@ struct StepRight {
 
 /// Points must be nodes.
 struct LookUp {
-  /// How far from a computed node of an even grid a point may lie.
+  /// How far from a computed node of an even grid a point may lie: never as far as another one.
   template <class T>
-  static constexpr T tolerance = sizeof(T) == sizeof(float) ? 0x1p-12 : 0x1p-40;
+  static T tolerance(const Grid<T>& grid) {
+    return std::min<T>(sizeof(T) == sizeof(float) ? 0x1p-12 : 0x1p-40, grid.h / 8);
+  }
 
   /// The node on which a point is, or -1.
   template <class T>
@@ -157,10 +159,10 @@ struct LookUp {
     if (cell < 1) return -1;
     if (t == grid.last()) return grid.nx - 1;
     if (!grid.uniform) return t == grid.x[cell - 1] ? cell - 1 : cell < grid.nx && t == grid.x[cell] ? cell : -1;
-    const T left = -static_cast<T>(cell - 1);
+    const T left = -static_cast<T>(cell - 1), most = tolerance(grid);
     const auto distance = [&](T minusNode) { return std::abs(t + std::fma(minusNode, grid.h, -grid.x[0])); };
-    if (!(distance(left) > tolerance<T>)) return cell - 1;
-    return cell < grid.nx && distance(left - 1) < tolerance<T> ? cell : -1;
+    if (!(distance(left) > most)) return cell - 1;
+    return cell < grid.nx && distance(left - 1) < most ? cell : -1;
   }
 
   template <class T>

@@ -331,6 +331,7 @@ TYPED_TEST(Evaluators, LookUpsAnswerOnlyAtNodes) {
     T point;
     int64_t cell;
     int node;  // or -1
+    T step = 1;
   } cases[] = {
       {false, 0, 1, 0},
       {false, 1, 2, 1},
@@ -348,16 +349,20 @@ TYPED_TEST(Evaluators, LookUpsAnswerOnlyAtNodes) {
       {true, 3 + tolerance, 4, 3},
       {true, 4, 4, -1},
       {true, -tolerance / 2, 0, -1},
+      // Nodes closer to each other than the tolerance
+      {true, 2 * tolerance / 4, 2, 2, tolerance / 4},
+      {true, 2 * tolerance / 4, 3, 2, tolerance / 4},
+      {true, T(1.5) * tolerance / 4, 2, -1, tolerance / 4},
   };
   for (const auto& c : cases)
     for (const bool callBackForm : {false, true}) {
       SCOPED_TRACE(testing::Message() << c.even << ' ' << c.point << ' ' << callBackForm);
       Call<T> call{.kind = LookUp,
                    .x = {0, 1, 2, 3},
-                   .points = {2, c.point},
+                   .points = {2 * c.step, c.point},
                    .cells = {3, c.cell},
                    .functions = {{10, 11, 12, 13}}};
-      if (c.even) call.x = {0, 3}, call.nx = 4, call.step = 1;
+      if (c.even) call.x = {0, 3 * c.step}, call.nx = 4, call.step = c.step;
       EXPECT_EQ(call.template run<int32_t>(callBackForm), c.node < 0 ? DfStatusLookupNotANode : DfStatusOk);
       EXPECT_THAT(call.results, c.node < 0 ? ElementsAre(-1, -1) : ElementsAre(12, 10 + c.node));
       // A point off the nodes is reported before a request that can't be answered.
