@@ -276,8 +276,7 @@ void evaluatePieces(const Evaluation<T>& e, std::int64_t first, std::int64_t end
 template <class Kind, class T>
 [[gnu::flatten]] void evaluateNodes(const Evaluation<T>& e) {
   constexpr int lanes = Indices<T>::count;
-  for (std::int64_t k = 0; k < e.pointCount; k += lanes) {
-    const int n = static_cast<int>(std::min<std::int64_t>(lanes, e.pointCount - k));
+  const auto round = [&](std::int64_t k, int n) __attribute__((always_inline)) {
     const Reals<T> leftEnds = e.leftEnds != nullptr ? simd::load(e.leftEnds + k, n) : simd::Vec<T>(T{0});
     const Indices<T> node = Kind::node(e, Reals<T>(simd::load(e.points + k, n)), Indices<T>(e.cells, k, n), leftEnds);
     for (std::int64_t j = 0; j < e.functions; ++j) {
@@ -285,7 +284,10 @@ template <class Kind, class T>
       const Reals<T> x = (values.stride == 1 ? node : node.times(values.stride)).of(values.first);
       e.write({x, x, x, x}, 1, n, e.resultsOf(j), k);
     }
-  }
+  };
+  std::int64_t k = 0;
+  for (; k + lanes <= e.pointCount; k += lanes) round(k, lanes);
+  if (k < e.pointCount) round(k, static_cast<int>(e.pointCount - k));
 }
 
 template <class Kind, class T>
