@@ -297,6 +297,7 @@ struct UserSearch {
   /// One call for all points. Answers what the call-back does, with DfStatusCellsFinal read as 0.
   int operator()(const T* points, std::int64_t count, std::int64_t* cells, std::int32_t* flags) const {
     std::int64_t passed = count;
+    std::fill_n(flags, count, 0);
     const int status = callBack(&passed, points, cells, flags, params, side);
     if (status == DfStatusCellsFinal) return DfStatusOk;
     if (status >= 0)
@@ -324,7 +325,6 @@ UserSearch(DFSearchCallBack<T>, void*, int*, Complete) -> UserSearch<T, Complete
 
 /// Completes a guess among given nodes. A guess stands when the point lies on either end of its cell.
 template <class T>
-    std::fill_n(flags, count, 0);
 struct CompleteGuess {
   Nodes<T> nodes;
 

@@ -38,13 +38,6 @@ bool worthThreads(DFSearchMethod method, int64_t points, int64_t nx, int64_t thr
   }
 }
 
-/// `count` points from ends[0] to ends[1].
-template <class T>
-void spread(const T* ends, int64_t count, T* points) {
-  const T width = ends[1] - ends[0], step = count > 1 ? 1 / static_cast<T>(count - 1) : 0;
-  for (int64_t i = 0; i < count; ++i) points[i] = std::fma(width * static_cast<T>(i), step, ends[0]);
-}
-
 template <class T>
 struct Request {
   const DFTask1D<T>& task;
@@ -122,9 +115,7 @@ int search(const DFTask1D<T>& task, int64_t count, const T* points, int64_t poin
   core::Block<T> allocated;
   if (pointHint == df::evenPoints) {
     if (count > localPoints && !(allocated = core::allocate<T>(count))) return DfStatusNoMemory;
-    T* const expanded = allocated ? allocated.get() : local;
-    spread(points, count, expanded);
-    points = expanded;
+    points = df::pointsFrom({count, points, pointHint}, 0, count, allocated ? allocated.get() : local);
   }
 
   // A few points aren't worth asking for threads.
