@@ -111,6 +111,12 @@ TYPED_TEST(StreamQuantiles, BelongToTheVariablesOfTheFirstCall) {
   stream.p = 2;
   EXPECT_EQ(stream.add({1, 1}, SSMethodReadStream), -4001);
 
+  // Nor has it room for numbers of the other precision.
+  Stream<std::conditional_t<std::is_same_v<T, double>, float, double>> other(3, 0.1, {1});
+  other.task.streamQuantileState = stream.task.streamQuantileState;
+  EXPECT_EQ(other.add({1, 2, 3}, SSMethodReadStream), -4001);
+  other.task.streamQuantileState = nullptr;
+
   Stream<T> none(1, 0.1, {0.5});
   none.task.variableIndices = {selected};
   EXPECT_EQ(none.add({1}, SSMethodReadStream), 0);

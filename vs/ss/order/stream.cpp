@@ -94,15 +94,17 @@ bool start(Partition& partition, int j, T accuracy, std::int64_t variables) {
 /// What a task keeps of its stream.
 struct Stream {
   std::int64_t dimension;
+  std::size_t valueBytes;  // of the precision that its rows have room for
   Selection variables;
   int count = 0;  // of partitions
   Partition partitions[mostPartitions];
 
   /// Null where memory ends.
-  static Stream* create(const SSTask& task) {
+  static Stream* create(const SSTask& task, std::size_t valueBytes) {
     Selection variables = Selection::of(task);
     void* const room = variables.variables ? ozt_serv_allocate(sizeof(Stream), blockAlignment) : nullptr;
-    return room == nullptr ? nullptr : new (room) Stream{task.integer(task.dimension), std::move(variables), 0, {}};
+    return room == nullptr ? nullptr
+                           : new (room) Stream{task.integer(task.dimension), valueBytes, std::move(variables), 0, {}};
   }
   static void release(Stream* stream) {
     stream->shorten(0);
@@ -249,10 +251,11 @@ int computeStreamQuantiles(SSTask& task, std::uint32_t method, const ThreadingSe
   const bool isNew = stream == nullptr;
   if (isNew) {
     if (task.integer(task.dimension) < 1) return SSStatusBadDimension;
-    stream = Stream::create(task);
+    stream = Stream::create(task, sizeof(T));
     if (stream == nullptr) return SSStatusNoMemory;
   } else {
-    if (task.integer(task.dimension) != stream->dimension) return SSStatusBadDimension;
+    if (task.integer(task.dimension) != stream->dimension || sizeof(T) != stream->valueBytes)
+      return SSStatusBadDimension;
     if (!stream->covers(task)) return SSStatusNoVariableIndices;
   }
   // Nothing is added before there is room for everything.
