@@ -168,6 +168,22 @@ TYPED_TEST(OrderStatistics, HaveMediansBesideInfinityAndHugeNumbers) {
   }
 }
 
+// Single precision hasn't got the last of these ranks, nor that between the halves.
+TYPED_TEST(OrderStatistics, HaveTheirRanksInLongData) {
+  using T = TypeParam;
+  const std::int64_t n = (1 << 24) + 2;
+  std::vector<T> x(n, T(1));
+  std::fill(x.begin(), x.begin() + n / 2, T(3));
+  x[0] = 7;
+  Variable<T> variable(std::move(x));
+  SSTask task = variable.task();
+  for (const auto& [order, quantile] : {std::pair(T(0.5), T(2)), std::pair(T(1), T(7))}) {
+    variable.order = order;
+    ASSERT_EQ(quantiles<T>(&task, SSEstimateQuantiles, 1, withThreads<1>()), 0);
+    EXPECT_EQ(variable.quantile, quantile);
+  }
+}
+
 TYPED_TEST(OrderStatistics, AreRefusedWithTheFirstFault) {
   using T = TypeParam;
   static constexpr std::int64_t none = 0, minus = -1, rows = SSStorageRows;

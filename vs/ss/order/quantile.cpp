@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "vs/ss/order/sort.hpp"
 
@@ -15,9 +16,12 @@ struct Place {
   T fraction;
 
   Place(std::int64_t n, T order) {
-    const T place = static_cast<T>(n - 1) * order, whole = std::trunc(place);
+    // Single precision rounds an order such as 0.1f to the whole rank that is meant, but lacks some ranks of long data.
+    const bool isShort = n <= std::int64_t{1} << std::numeric_limits<T>::digits;
+    const double place = isShort ? static_cast<T>(n - 1) * order : static_cast<double>(n - 1) * order;
+    const double whole = std::trunc(place);
     rank = std::min(static_cast<std::int64_t>(whole), n - 1);
-    fraction = place - whole;
+    fraction = static_cast<T>(place - whole);
   }
 };
 
