@@ -48,8 +48,7 @@ struct Shape {
 enum Trait {
   Real = 0,
   Integer = 1,
-  RaisesFlags = 2,      // as it has no guard
-  DependsOnLength = 4,  // blocks of one distribution are the material of another
+  RaisesFlags = 2,  // as it has no guard
 };
 
 struct Distribution {
@@ -175,16 +174,15 @@ Table distributions() {
     all.push_back({named("PoissonVarying", {mean}), each, {poisson, {{mean, mean}}, 0.003}, Integer});
   }
 
-  const double negativeBinomials[][2] = {{3, 0.5},  {0.5, 0.05}, {1, 0.01},  {50, 0.3},
-                                         {5, 0.01}, {1e5, 0.1},  {2.1, 1e-4}};
+  const double negativeBinomials[][2] = {{3, 0.5},  {0.5, 0.05}, {1, 0.01},   {50, 0.3},
+                                         {5, 0.01}, {1e5, 0.1},  {2.1, 1e-4}, {1.9, 0.005}};
   for (const auto& [a, p] : negativeBinomials) {
     const auto negativeBinomial = [a = a, p = p](double k) {
       return std::exp(std::lgamma(k + a) - std::lgamma(a) - std::lgamma(k + 1) + a * std::log(p) + k * std::log1p(-p));
     };
     const double mean = a * (1 - p) / p;
-    const bool isMixed = a < 2.2 && mean > 20;  // from Poisson numbers of varying means
-    all.add(named("NegativeBinomial", {a, p}), {negativeBinomial, {{mean, mean / p}}, isMixed ? 0.003 : 0},
-            isMixed ? Integer | DependsOnLength : Integer, _gakiRngNegbinomial, 0, a, p);
+    all.add(named("NegativeBinomial", {a, p}), {negativeBinomial, {{mean, mean / p}}}, Integer, _gakiRngNegbinomial, 0,
+            a, p);
   }
 
   const struct {
@@ -298,7 +296,6 @@ TEST_P(EveryDistribution, HasItsMomentsAndItsShape) {
 }
 
 TEST_P(EveryDistribution, GivesTheSameHoweverRequestsAreSplit) {
-  if (d.traits & DependsOnLength) return;
   const int parts[] = {1, 1, 3, 1024, 7, 1, 2047, 513, 5000, 2, 31, 1, 1};
   const StreamPtr whole = newStream(rng::id::MT19937, {5}), split = newStream(rng::id::MT19937, {5});
   std::vector<double> expected, got, part;
@@ -322,10 +319,11 @@ TEST_P(EveryDistribution, LeavesTheThreadAsItWas) {
   const ErrorCallBack callBack = [](ErrorContext*) { return 1; };
   std::vector<double> r;
   for (const bool fails : {false, true}) {
-    // Uniform numbers of 0 lead to poles. Nothing may trap there, though the caller wants it to elsewhere.
+    // Uniform numbers of 0 and of 1, to which generators may round, lead to poles. Nothing may trap there, though the
+    // caller wants it to elsewhere.
     std::vector<double> u(fails ? 10 : 20000);
     std::mt19937 random;
-    for (double& x : u) x = random() % 8 == 0 ? 0 : random() * 0x1p-32;
+    for (double& x : u) x = random() % 8 == 0 ? random() % 2 : random() * 0x1p-32;
     const StreamPtr doubles = streamOf(u), singles = streamOf(std::vector<float>(u.begin(), u.end()));
     const auto before = ozt_tup_kernel_SetMode(ERRMODE_ERRNO | TupModeFlushOn | TRAP_INVALID);
     ozt_tup_kernel_SetErrorCallBack(callBack);
@@ -398,6 +396,7 @@ TEST(Transformations, FollowTheirFormulas) {
       {draw(_gakiRngGeometric, 0, 1), {0.5, 0, 1}, {0, 0, 0}},
       {draw(_gakiRngGeometric, 0, 1e-9), {0.5, 0}, {693147200, INT_MAX}},
       {draw(_gakiRngGeometric, 0, 1e-20), {0.5, 1}, {INT_MAX, INT_MAX}},
+      {draw(_gakiRngNegbinomial, 0, 1, 0.01), {0.5, 0.999, 0, 0.015}, {68, 687, 0, 1}},
   };
   std::vector<double> r;
   for (const auto& c : cases) {

@@ -1,5 +1,5 @@
-// Negative binomial numbers, of a real shape a: by inversion of the distribution function where a table nearly covers
-// it, by rejection for modes from 100 on, and as Poisson numbers of gamma means where neither serves.
+// Negative binomial numbers, of a real shape a: by inversion of the distribution function up to a mode of 100, by
+// rejection from there on, and as Poisson numbers of gamma means where inversion would have to go too far.
 #include <cstddef>
 
 #include "vs/rng/distributions/cumulative.hpp"
@@ -48,6 +48,8 @@ struct Setup {
     Hat<float> hat;
     Hat<double> largeHat;
   };
+
+  bool isFor(const NegativeBinomial& b) const { return a == b.a && p == b.p; }
 };
 static_assert(sizeof(Setup) == 1328 && sizeof(Hat<float>) == 161 * sizeof(float));
 
@@ -61,7 +63,8 @@ struct Probabilities {
   Doubles logarithm(Doubles d) const { return d * lnStep + shape(d) - factorial(d); }
 };
 
-/// The places where the pieces of the hat meet. The left ones must lie above 0.
+/// The places where the pieces of the hat meet. The left ones must lie above 0. Far beyond all integers doubles are too
+/// short for the probabilities, and hardly a point would be taken.
 struct Pieces {
   double left, right, leftWidth, rightWidth, leftEnd, rightEnd;
 
@@ -74,7 +77,7 @@ struct Pieces {
     rightEnd = std::trunc(right + rightWidth);
     leftEnd = std::trunc(left + 1 + leftWidth);
   }
-  bool areSound() const { return left >= 1 && leftEnd >= 1 && rightEnd < INFINITY; }
+  bool areSound() const { return left >= 1 && leftEnd >= 1 && rightEnd < 0x1p50; }
 };
 
 Hat<double> makeHat(const NegativeBinomial& b, const Pieces& x) {
@@ -138,7 +141,7 @@ Hat<double> makeHat(const NegativeBinomial& b, const Pieces& x) {
 }
 
 struct FivePieces {
-  static constexpr float last = largestInteger;
+  static constexpr float last = INFINITY;  // greater results become the largest integer
   float mode;
   Probabilities probabilities;
   Hat<float> hat;
@@ -161,6 +164,46 @@ struct FivePieces {
   Doubles logarithm(Doubles d) const { return probabilities.logarithm(d); }
 };
 
+int fromHat(Stream* stream, int n, std::int32_t* r, const NegativeBinomial& b, const Pieces& pieces, Setup& setup) {
+  constexpr double largeMean = 10737418.24;  // 2^30 / 100
+  const bool isLarge = b.mean >= largeMean;
+  if (!setup.isFor(b)) {
+    const Hat<double> hat = makeHat(b, pieces);
+    if (isLarge)
+      setup.largeHat = hat;
+    else
+      setup.hat = hat;
+    setup.a = b.a;
+    setup.p = b.p;
+  }
+  FivePieces points(b);
+  if (isLarge)
+    points.hat = setup.largeHat;
+  else
+    points.hat = setup.hat;
+  return underHat(stream, n, r, points);
+}
+
+int fromTable(Stream* stream, int n, std::int32_t* r, const NegativeBinomial& b, Setup& setup) {
+  // Other programs take what is kept for a hat where the mode is 100 or more.
+  double ownTable[164], *const table = b.mode < 100 ? setup.table : ownTable;
+  const int mode = static_cast<int>(std::clamp(b.mode, 0., 99.)), count = mode + 64;
+  if (table == ownTable || !setup.isFor(b)) {
+    double probability = b.p, sum = 0;
+    pow(1, &probability, b.a, vm::HA);
+    for (int k = 0; k < count; ++k) {
+      table[k] = sum += probability;
+      probability *= (b.a + k) * b.q / (k + 1);
+    }
+  }
+  if (table == setup.table) {
+    setup.a = b.a;
+    setup.p = b.p;
+  }
+  return byInversion(stream, n, r, {table, static_cast<std::size_t>(count)}, mode,
+                     [=](int k) { return (b.a + k - 1) * b.q / k; });
+}
+
 /// For each result a gamma number is the mean of a Poisson number.
 int fromMeans(Stream* stream, int n, std::int32_t* r, const NegativeBinomial& b) {
   constexpr int block = 1024;
@@ -178,48 +221,10 @@ int fromMeans(Stream* stream, int n, std::int32_t* r, const NegativeBinomial& b)
 int negativeBinomial(Stream* stream, int n, std::int32_t* r, const NegativeBinomial& b) {
   Setup* const setup = kept(stream, ChunkNegbinomial, Setup{});
   if (setup == nullptr) return RngStatusNoMemory;
-  const bool isKept = setup->a == b.a && setup->p == b.p;
-  const double variance = b.mean / b.p;
-
-  if (b.mode < 100) {
-    const int mode = static_cast<int>(std::max(b.mode, 0.)), count = mode + 64;
-    // Results lie beyond the end of the table by no more than this, on average.
-    const double room = count - b.mean, beyond = (std::sqrt(variance + room * room) - room) / 2;
-    if (beyond < 5) {
-      if (!isKept) {
-        double probability = b.p, sum = 0;
-        pow(1, &probability, b.a, vm::HA);
-        for (int k = 0; k < count; ++k) {
-          setup->table[k] = sum += probability;
-          probability *= (b.a + k) * b.q / (k + 1);
-        }
-        setup->a = b.a;
-        setup->p = b.p;
-      }
-      return byInversion(stream, n, r, {setup->table, static_cast<std::size_t>(count)}, mode,
-                         [=](int k) { return (b.a + k - 1) * b.q / k; });
-    }
-  } else if (const Pieces pieces(b);
-             pieces.areSound() && b.mean + 10 * std::sqrt(variance) + 20 / b.a * b.mean < largestInteger) {
-    constexpr double largeMean = 10737418.24;  // 2^30 / 100
-    const bool isLarge = b.mean >= largeMean;
-    if (!isKept) {
-      const Hat<double> hat = makeHat(b, pieces);
-      if (isLarge)
-        setup->largeHat = hat;
-      else
-        setup->hat = hat;
-      setup->a = b.a;
-      setup->p = b.p;
-    }
-    FivePieces points(b);
-    if (isLarge)
-      points.hat = setup->largeHat;
-    else
-      points.hat = setup->hat;
-    return underHat(stream, n, r, points);
-  }
-  return fromMeans(stream, n, r, b);
+  if (b.mode >= 100)
+    if (const Pieces pieces(b); pieces.areSound()) return fromHat(stream, n, r, b, pieces, *setup);
+  // Inversion takes as long as results go far. For a = 1 this bound is a deviation of 31,600.
+  return b.mean + 1 / b.p < 63200 ? fromTable(stream, n, r, b, *setup) : fromMeans(stream, n, r, b);
 }
 
 }  // namespace

@@ -41,6 +41,9 @@ struct GammaRatio {
   }
 };
 
+/// The largest integer result that is a single-precision number.
+inline constexpr float largestInteger = 0x1.fffffep30f;
+
 /// Draws n results under a hat, which has
 ///     float last, mode;                           // of the results, which begin with 0
 ///     Points points(Singles u, Singles v) const;  // from uniform numbers
@@ -64,7 +67,7 @@ int underHat(Stream* stream, int n, std::int32_t* r, const Hat hat) {
       const __mmask16 taken = simd::firstLanes<Singles>(std::min(m - i, Singles::count)) & (0 <= integer) &
                               (integer <= hat.last) & (lnOfUniform(height) <= probability);
       const int count = std::popcount(taken);
-      const __m512i results = _mm512_cvttps_epi32(compress(taken, integer).v);
+      const __m512i results = _mm512_cvttps_epi32(min(compress(taken, integer), Singles(largestInteger)).v);
       _mm512_mask_storeu_epi32(r, simd::firstLanes<Singles>(count), results);
       r += count;
       n -= count;
@@ -72,9 +75,6 @@ int underHat(Stream* stream, int n, std::int32_t* r, const Hat hat) {
   }
   return status;
 }
-
-/// The largest integer result that is a single-precision number.
-inline constexpr float largestInteger = 0x1.fffffep30f;
 
 /// Kachitvichyanukul and Schmeiser's hat: a triangle, which lies below the probabilities, a parallelogram around it,
 /// and exponential tails.
