@@ -237,9 +237,14 @@ void expectShape(std::vector<double> x, const Shape& shape) {
   const double n = x.size();
   std::sort(x.begin(), x.end());
   double distance = 0;
+  int places = 0;
   for (std::size_t i = 0; i + 1 < x.size(); i += 100)
-    if (x[i + 1] != x[i]) distance = std::max(distance, std::abs((i + 1) / n - shape.function(x[i])));
+    if (x[i + 1] != x[i]) {
+      distance = std::max(distance, std::abs((i + 1) / n - shape.function(x[i])));
+      ++places;
+    }
   EXPECT_LT(distance * std::sqrt(n), 1.95);
+  EXPECT_GT(places, n / 200);
 }
 
 /// Chi-square over the values, rare ones put together.
@@ -523,21 +528,22 @@ TEST(SetUps, BelongToTheirParameters) {
   const StreamPtr keeping = newStream(rng::id::MT19937), forgetful = newStream(rng::id::MT19937);
   std::vector<double> x, expected;
   for (const Draw& draw : draws) {
+    EXPECT_EQ(draw(keeping.get(), 0, x), 0);
     const Image image = save(keeping);
     EXPECT_EQ(draw(keeping.get(), 1000, x), 0);
     __gakDeleteChunks(forgetful.get());
     EXPECT_EQ(draw(forgetful.get(), 1000, expected), 0);
     EXPECT_EQ(x, expected) << &draw - draws;
 
-    // Whatever an image says instead, it must not be believed.
+    // Whatever an image has behind the parameters, it must not be believed.
+    const std::size_t newestChunk = 20 + properties(rng::id::MT19937).state_size - sizeof(Stream) + 24;
+    const std::size_t setUp = newestChunk + 3 * sizeof(double);
     for (const int damage : {0, 0xFF, 0x7F}) {
       Image damaged = image;
-      const std::size_t state = properties(rng::id::MT19937).state_size;
-      for (std::size_t i = state + 36; i < damaged.size() && i < state + 500; ++i) damaged[i] ^= damage;
-      if (const StreamPtr loaded = loadFromFile(damaged)) {
-        EXPECT_EQ(draw(loaded.get(), 1000, x), 0);
-        EXPECT_EQ(x, expected) << &draw - draws;
-      }
+      for (std::size_t i = setUp; i < damaged.size() && i < setUp + 450; ++i) damaged[i] ^= damage;
+      const StreamPtr loaded = loadFromFile(damaged, 0);
+      EXPECT_EQ(draw(loaded.get(), 1000, x), 0);
+      ASSERT_EQ(x, expected) << &draw - draws;
     }
   }
 }

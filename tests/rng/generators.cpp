@@ -257,8 +257,9 @@ TEST_P(EveryGenerator, SkipsAsIfDrawn) {
 }
 
 TEST_P(EveryGenerator, AddsUpLongSkips) {
-  if (!(g.abilities & Skip) || g.abilities & Ends) return;
-  const std::uint64_t a = 0x123456789ABCDEF, b = 0xFEDCBA987654321;
+  if (!(g.abilities & Skip)) GTEST_SKIP();
+  const int shorter = g.abilities & Ends ? 32 : 0;
+  const std::uint64_t a = 0x123456789ABCDEF >> shorter, b = 0xFEDCBA987654321 >> shorter;
   StreamPtr once = stream(), twice = stream();
   draw(once, 5);
   draw(twice, 5);
