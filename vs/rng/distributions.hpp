@@ -5,6 +5,11 @@
 /// Random numbers of many distributions, drawn from a stream: n of them go to r. Every function returns a status; after
 /// a failure the results of the blocks before it stand. Parameters that have no distribution go into the formula, or
 /// are refused with StatusBadArgument where there is none.
+///
+/// A request gives the same numbers whether it is made in one call or in several, with these exceptions:
+/// - multinomial vectors of up to 512 categories, as many are drawn together;
+/// - negative binomial numbers with an a below 2 whose mean and 1 / p add up to 63,200 or more;
+/// - the last digits of Gaussian numbers by GaussianBoxMuller2, and of lognormal numbers and vectors made from them.
 
 /// In the method word of the distributions that have a bounded support: no result may leave it by rounding.
 inline constexpr int RngMethodAccurate = 0x40000000;
