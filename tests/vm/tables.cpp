@@ -110,8 +110,7 @@ TEST(StridedKernels, GoOnInTheirUnitStrideTwins) {
   for (const Operation& operation : operations) {
     for (const Accuracy accuracy : accuracies) {
       const std::string kernel(operation.kernels[accuracy]);
-      // Complex kernels that go element by element, and Conj, serve these calls themselves.
-      if (operation.isComplex() && (kernel.starts_with("EX") || operation.name.ends_with("Conj"))) continue;
+      if (operation.isComplex() && kernel.starts_with("EX")) continue;
       const Probes probes(const_cast<AnyKernel*>(operation.table()));
       callStrided(operation.entry(accuracy, true), 0, {});
       EXPECT_EQ(arrival.slot, slotOf(kernel)) << operation.name << kernel;
