@@ -55,7 +55,21 @@ TEST(ComplexPowers, SpecialValues) {
       {"cPow", {10.0, 1.0, 40.0, 1.0}, {inf, 0x7EB8CD9A}, TupStatusOverflow},
       {"czPowx", {1e30, 1.0, 400.0, 0.0}, {inf, inf}},
       {"cPowx", {10.0, 1.0, 40.0, 1.0}, {inf, 0x7EB8CD9A}, TupStatusOverflow},
+      // Exponents far below the range.
+      {"czPow", {2.0, 0.0, -1e37, 0.0}, {0.0, 0.0}},
+      {"zPow", {2.0, 0.0, -1e300, 0.0}, {0.0, 0.0}},
+      {"zPow", {-1.0, 0.0, 0.25, 1e100}, {0.0, 0.0}},
+      {"zPowx", {0.5, 0.0, 1e50, 0.0}, {0.0, 0.0}},
   });
+}
+
+// Little else is known of 2^iy where y is large.
+TEST(ComplexPowers, KeepTheirSizeAtAnyAngle) {
+  for (const double y : {1e15, 1e20, 1e300}) {
+    std::complex<double> z = 2, w(0, y), r;
+    callUnitStride(findOperation("zPow")->entry(HA), 1, {&z, &w, &r});
+    EXPECT_NEAR(std::abs(r), 1, 1e-15) << y;
+  }
 }
 
 namespace {

@@ -15,7 +15,8 @@ template <Accuracy A, class T, class Low = Nothing>
   // The products are formed higher up, so that those with tiny sines are normal numbers.
   constexpr int places = sizeof(T) == sizeof(float) ? 60 : 500;
   constexpr T up = sizeof(T) == sizeof(float) ? T(0x1p60) : T(0x1p500);
-  const auto e = exponentialInParts(max(V(T(-10000)), x), low);
+  constexpr T lowest = -10000;  // nothing is left of smaller powers
+  const auto e = exponentialInParts(max(V(lowest), x), select(less<Compare::Quiet>(x, V(lowest)), Low{}, low));
   const Pair<V> power = {e.value.high * up, e.value.low * up};
   const V k = e.k - V(T(places));
   const auto [sine, cosine, sign] = sineCosineInParts(angle);

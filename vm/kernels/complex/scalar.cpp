@@ -47,17 +47,17 @@ Real lnOfSize(Complex z) {
 }
 Real angleOf(Complex z) { return angle(z.imag(), z.real()); }
 
-/// e^(x + iy) for an exponent whose parts are sums of two numbers.
-Complex exponentialOf(Real x, Real y, Real xLow = 0, Real yLow = 0) {
+/// e^(x + iy)
+Complex exponentialOf(Real x, Real y) {
   const Real size = exponential(x);
-  if (y == 0) return rounded(std::isfinite(size) ? size + size * xLow : size, y);
+  if (y == 0) return rounded(size, y);
   if (!std::isfinite(y)) {
     if (std::isinf(x)) return x > 0 ? Complex(infinity, noValue) : Complex(0, std::isnan(y) ? 0 : std::copysign(0, y));
     const double none = static_cast<double>(x) * 0 + static_cast<double>(y) * 0;  // an infinity raises the invalid flag
     return {none, none};
   }
   const auto [sine, cosine] = sineCosine(y);
-  return rounded(size * (cosine + (cosine * xLow - sine * yLow)), size * (sine + (sine * xLow + cosine * yLow)));
+  return rounded(size * cosine, size * sine);
 }
 
 /// After Hull, Fairgrieve and Tang: with the distances r and s of the point (a, b) from -1 and 1, a and b not being
@@ -88,14 +88,8 @@ OZT_EXPORT Complex ozt_tup_kernel_clog10_scalar(Complex z) {
 }
 
 OZT_EXPORT Complex ozt_tup_kernel_cpow_scalar(Complex z, Complex w) {
-  // The exponent w ln z may be large, and its absolute error is what the result sees.
-  const __float128 u = w.real(), v = w.imag(), size = lnOfSize(z), angle = angleOf(z);
-  const __float128 x = u * size - v * angle, y = u * angle + v * size;
-  const auto rest = [](__float128 sum) {
-    const Real high = static_cast<Real>(sum);
-    return std::isfinite(high) ? static_cast<Real>(sum - high) : 0;
-  };
-  return exponentialOf(static_cast<Real>(x), static_cast<Real>(y), rest(x), rest(y));
+  const Real u = w.real(), v = w.imag(), size = lnOfSize(z), angle = angleOf(z);
+  return exponentialOf(u * size - v * angle, u * angle + v * size);
 }
 
 OZT_EXPORT Complex ozt_tup_kernel_csqrt_scalar(Complex z) {
