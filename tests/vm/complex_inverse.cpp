@@ -72,6 +72,17 @@ TEST(ComplexPowers, KeepTheirSizeAtAnyAngle) {
   }
 }
 
+TEST(ComplexFunctions, FlushSubnormals) {
+  expectValues(
+      {
+          {"zLn", {1e-310, 0.0}, {-INFINITY, 0.0}},
+          {"zMul", {2e-162, 3e-162, 1e-150, -1e-150}, {0.0, 0.0}},
+          {"zDiv", {1e-160, 1e-160, 1e155, 2e155}, {0.0, -0.0}},
+          {"cExp", {0.0, 0x1}, {1.0, 0.0}},
+      },
+      TupModeFlushOn);
+}
+
 namespace {
 /// The real and imaginary parts that functions treat in their own ways, for single precision as well.
 constexpr double parts[] = {0.0,  -0.0,     1,       -1,        0.5,      -3,        0x1p-140, -0x1p-126,

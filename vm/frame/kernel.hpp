@@ -403,14 +403,28 @@ class Kernel {
       for (int j = 0; j < results; ++j) pass[v].y[j] = load(e.y[j] + v * lanes);
   }
 
+  /// Scalar code of complex doubles computes outside the SSE unit, which alone knows whether subnormals are flushed. As
+  /// factors of 1 they are.
+  static void heedMode(std::complex<double>& x) {
+    double one = 1;
+    asm("" : "+x"(one));
+    x *= one;
+  }
+  static void heedMode(auto&) {}
+
   /// One element, lane k of `e`, through the function's scalar code. A status is reported with the result in its place,
   /// and what stands there afterwards is the result: an error callback may have replaced it.
   template <int V>
   static void finishSpecial(const F& f, const Call& call, long i, Elements<V>& e, int k) {
     const auto special = [&] { return onAll([&](auto&... xy) { return f.special(xy[k]...); }, e.x, e.y); };
+    for (auto& x : e.x) heedMode(x[k]);
     if constexpr (std::is_void_v<decltype(special())>) {
       special();
-    } else if (const int status = special(); status != TupStatusOk) {
+      for (auto& y : e.y) heedMode(y[k]);
+    } else {
+      const int status = special();
+      for (auto& y : e.y) heedMode(y[k]);
+      if (status == TupStatusOk) return;
       const auto &a = call.a[0], &b = call.a[arguments - 1];
       const auto &r = call.r[0], &s = call.r[results - 1];
       for (int j = 0; j < results; ++j) *call.r[j].at(i) = e.y[j][k];

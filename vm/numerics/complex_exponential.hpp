@@ -26,6 +26,6 @@ template <Accuracy A, class T, class Low = Nothing>
     else
       return scale((power.high + power.low) * (f.high + f.low) ^ sign, k);
   };
-  return {times(cosine), select(equal(y, T(0)), y, times(sine))};
+  return {times(cosine), select(equal(y, T(0)), signOf(y), times(sine))};
 }
 }  // namespace vm
