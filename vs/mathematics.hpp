@@ -25,6 +25,8 @@ inline constexpr vm::Accuracy usual = sizeof(T) == sizeof(double) ? vm::EP : vm:
 
 /// Functions of n numbers in place, such as ln(n, x).
 #define IN_PLACE(name, Func)                                  \
+  DISPATCH_TABLE(s##Func);                                    \
+  DISPATCH_TABLE(d##Func);                                    \
   template <class T>                                          \
   void name(int n, T* x, vm::Accuracy accuracy = usual<T>) {  \
     callKernel(KERNEL(Func), n, static_cast<const T*>(x), x); \
@@ -43,12 +45,16 @@ IN_PLACE(erfInv, ErfInv)
 IN_PLACE(cdfNormInv, CdfNormInv)
 #undef IN_PLACE
 
+DISPATCH_TABLE(sSinCos);
+DISPATCH_TABLE(dSinCos);
 /// The sines replace the angles.
 template <class T>
 void sinCos(int n, T* x, T* cosine, vm::Accuracy accuracy = usual<T>) {
   callKernel(KERNEL(SinCos), n, static_cast<const T*>(x), x, cosine);
 }
 
+DISPATCH_TABLE(sPowx);
+DISPATCH_TABLE(dPowx);
 /// The powers with one exponent for all replace the numbers.
 template <class T>
 void pow(int n, T* x, T exponent, vm::Accuracy accuracy = usual<T>) {

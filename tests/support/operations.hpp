@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -65,18 +66,12 @@ struct Operation {
   }
 };
 
-inline constexpr Operation operations[] = {
-#define OPERATION(t, Func, C, la, ha, ep, ...) {#t #Func, Class::C, {#la, #ha, #ep}},
-#define PACKING(...)
-#include "vm/operations.def"
-#undef OPERATION
-#undef PACKING
-};
+extern const std::span<const Operation> operations;
 
 /// Null when there is none of this name.
 inline const Operation* findOperation(std::string_view name) {
   const auto found = std::ranges::find(operations, name, &Operation::name);
-  return found == std::end(operations) ? nullptr : found;
+  return found == operations.end() ? nullptr : &*found;
 }
 
 // Integers, pointers and floating-point scalars travel in registers of their own kinds, and an operation leaves those

@@ -11,6 +11,19 @@
 #include "tests/support/guarded_array.hpp"
 #include "vm/frame/dispatch.hpp"
 
+#define TABLES(t)             \
+  DISPATCH_TABLE(t##PackI);   \
+  DISPATCH_TABLE(t##PackM);   \
+  DISPATCH_TABLE(t##PackV);   \
+  DISPATCH_TABLE(t##UnpackI); \
+  DISPATCH_TABLE(t##UnpackM); \
+  DISPATCH_TABLE(t##UnpackV);
+TABLES(s)
+TABLES(d)
+TABLES(c)
+TABLES(z)
+#undef TABLES
+
 namespace {
 using std::int32_t, std::int64_t;
 

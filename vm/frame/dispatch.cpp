@@ -6,6 +6,7 @@
 #define TABLES(name, la, ha, ep, laCost, haCost, epCost)                                                   \
   extern "C" __attribute__((VISIBLE)) void ozt_tup_kernel_##name##_##la(), ozt_tup_kernel_##name##_##ha(), \
       ozt_tup_kernel_##name##_##ep();                                                                      \
+  DISPATCH_TABLE(name);                                                                                    \
   AnyKernel ozt_tup_kernel_##name##_ttab[3] = {ozt_tup_kernel_##name##_##la, ozt_tup_kernel_##name##_##ha, \
                                                ozt_tup_kernel_##name##_##ep};                              \
   extern "C" __attribute__((VISIBLE)) float ozt_tup_kernel_##name##_ctab[3];                               \

@@ -7,14 +7,9 @@ namespace vm {
 enum Accuracy { LA, HA, EP };
 }  // namespace vm
 
-/// The dispatch tables: for every operation, unit-stride and strided, its kernels in the order of Accuracy. A caller
+/// Every operation has a dispatch table, and one for its strided form: its kernels in the order of Accuracy. A caller
 /// casts a slot to the operation's signature.
 using AnyKernel = void (*)();
 
-// clang-format off
-#define PACKING(t, Func, ...) OZT_EXPORT AnyKernel ozt_tup_kernel_##t##Func##_ttab[3];
-#define OPERATION(t, Func, ...) PACKING(t, Func) OZT_EXPORT AnyKernel ozt_tup_kernel_##t##Func##I_ttab[3];
-// clang-format on
-#include "vm/operations.def"
-#undef OPERATION
-#undef PACKING
+/// Declares one, as in DISPATCH_TABLE(sExp).
+#define DISPATCH_TABLE(name) OZT_EXPORT AnyKernel ozt_tup_kernel_##name##_ttab[3]

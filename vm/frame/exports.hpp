@@ -21,6 +21,7 @@ Signature* twin(const AnyKernel (&table)[3], Accuracy slot) {
 /// on and the body, then the parameters of the strided form, whether its increments are all 1, and its body. Such a
 /// strided call continues in the unit-stride kernel of its own accuracy, before anything else.
 #define EXPORT_KERNEL(t, Func, kernel, parameters, arguments, body, stridedParameters, unitStride, stridedBody) \
+  DISPATCH_TABLE(t##Func);                                                                                      \
   OZT_EXPORT void ozt_tup_kernel_##t##Func##_##kernel parameters { body; }                                      \
   OZT_EXPORT void ozt_tup_kernel_##t##Func##I_##kernel stridedParameters {                                      \
     if (unitStride)                                                                                             \

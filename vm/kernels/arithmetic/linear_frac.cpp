@@ -65,6 +65,7 @@ template <class T>
 }  // namespace vm
 
 #define EXPORT(t, T)                                                                                                   \
+  DISPATCH_TABLE(t##LinearFrac);                                                                                       \
   OZT_EXPORT void ozt_tup_kernel_##t##LinearFrac_EXHAynn(int n, const T* a, const T* b, T scalea, T shifta, T scaleb,  \
                                                          T shiftb, T* r) {                                             \
     const vm::Environment environment;                                                                                 \

@@ -61,6 +61,20 @@ void run(const F& f, const Arrays<T>& x) {
   x.areStrided() ? Kernel<F>::strided(f, call) : Kernel<F>::contiguous(f, call);
 }
 
+#define TABLES(Func)          \
+  DISPATCH_TABLE(s##Func);    \
+  DISPATCH_TABLE(s##Func##I); \
+  DISPATCH_TABLE(d##Func);    \
+  DISPATCH_TABLE(d##Func##I);
+TABLES(Inv)
+TABLES(Sqrt)
+TABLES(InvSqrt)
+TABLES(Pow3o2)
+TABLES(Cbrt)
+TABLES(InvCbrt)
+TABLES(Pow2o3)
+#undef TABLES
+
 /// An exponent that is an operation of its own, which then reports under its own name.
 template <class T>
 struct Shortcut {
