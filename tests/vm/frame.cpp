@@ -37,6 +37,8 @@ class Memory {
   }
   std::byte* at(int i) const { return base + i * step; }
   Array array() const { return {base, increment}; }
+  /// Where element i lies in the content.
+  std::ptrdiff_t place(int i) const { return at(i) - bytes.data(); }
   Bytes content() const { return {bytes.begin(), bytes.end()}; }
   void restore(const Bytes& content) { std::ranges::copy(content, bytes.begin()); }
 
@@ -161,7 +163,7 @@ class Trial {
 
   /// The result that has to stand in element i.
   std::byte* expectedResult(int j, int i) { return &expected[j][i * operation.resultSize()]; }
-  const std::byte* argument(int i) const { return a.at(i); }
+  const std::byte* argument(int i) const { return &before[0][a.place(i)]; }
   std::string description() const { return text.str(); }
 
  private:
@@ -288,38 +290,41 @@ void replace(std::byte* element, int size) {
 TEST(Frame, ReportsInOrderAndTakesTheResultsOfTheCallBack) {
   int reporting = 0;
   forEachKernel([&](const Operation& operation, Accuracy accuracy) {
-    for (const bool strided : {false, true}) {
-      ozt_tup_kernel_SetMode(ERRMODE_IGNORE);
-      Trial trial(operation, accuracy, strided, 150, strided ? Increments{-1, 2, 3, -2} : Increments{});
-      SCOPED_TRACE(trial.description());
-      ozt_tup_kernel_SetErrorCallBack(replaceResults);
-      ozt_tup_kernel_SetMode(ERRMODE_CALLBACK);
-      ozt_tup_kernel_ClearErrStatus();
-      reports.clear();
-      trial.run();
-      EXPECT_EQ(ozt_tup_kernel_GetErrStatus(), reports.empty() ? 0 : reports.back().status);
-      ozt_tup_kernel_ClearErrorCallBack();
-      reporting += !reports.empty();
+    for (const bool strided : {false, true})
+      for (const bool inPlace : {false, true}) {
+        if (inPlace && operation.argumentSize() != operation.resultSize()) continue;
+        ozt_tup_kernel_SetMode(ERRMODE_IGNORE);
+        Trial trial(operation, accuracy, strided, 150, strided ? Increments{-1, 2, inPlace ? -1 : 3, -2} : Increments{},
+                    inPlace);
+        SCOPED_TRACE(trial.description());
+        ozt_tup_kernel_SetErrorCallBack(replaceResults);
+        ozt_tup_kernel_SetMode(ERRMODE_CALLBACK);
+        ozt_tup_kernel_ClearErrStatus();
+        reports.clear();
+        trial.run();
+        EXPECT_EQ(ozt_tup_kernel_GetErrStatus(), reports.empty() ? 0 : reports.back().status);
+        ozt_tup_kernel_ClearErrorCallBack();
+        reporting += !reports.empty();
 
-      int previous = -1;
-      for (const Report& report : reports) {
-        ASSERT_TRUE(previous < report.index && report.index < 150) << report.index << " after " << previous;
-        previous = report.index;
-        const bool keepsOldName = operation.name == "sLGamma" && report.name == "vaZGamma";
-        ASSERT_TRUE(keepsOldName || (report.name[0] == 'v' && report.name.substr(1).starts_with(operation.name)))
-            << report.name;
-        double argument;
-        if (operation.realSize() == 4)
-          argument = *reinterpret_cast<const float*>(trial.argument(report.index));
-        else
-          argument = *reinterpret_cast<const double*>(trial.argument(report.index));
-        ASSERT_TRUE(report.argument == argument || std::isnan(argument)) << report.argument << " for " << argument;
-        for (int j = 0; j < 2; ++j)
-          (operation.realSize() == 4 ? replace<float> : replace<double>)(trial.expectedResult(j, report.index),
-                                                                         operation.resultSize());
+        int previous = -1;
+        for (const Report& report : reports) {
+          ASSERT_TRUE(previous < report.index && report.index < 150) << report.index << " after " << previous;
+          previous = report.index;
+          const bool keepsOldName = operation.name == "sLGamma" && report.name == "vaZGamma";
+          ASSERT_TRUE(keepsOldName || (report.name[0] == 'v' && report.name.substr(1).starts_with(operation.name)))
+              << report.name;
+          double argument;
+          if (operation.realSize() == 4)
+            argument = *reinterpret_cast<const float*>(trial.argument(report.index));
+          else
+            argument = *reinterpret_cast<const double*>(trial.argument(report.index));
+          ASSERT_TRUE(report.argument == argument || std::isnan(argument)) << report.argument << " for " << argument;
+          for (int j = 0; j < 2; ++j)
+            (operation.realSize() == 4 ? replace<float> : replace<double>)(trial.expectedResult(j, report.index),
+                                                                           operation.resultSize());
+        }
+        EXPECT_EQ(trial.check(), "");
       }
-      EXPECT_EQ(trial.check(), "");
-    }
   });
   EXPECT_GT(reporting, 0);
 }

@@ -271,7 +271,8 @@ TEST(Report, FindsElementsBeyond32Bits) {
   far = 3;
   onNewThread([&] {
     ozt_tup_kernel_SetErrorCallBack(replaceResults);
-    vm::report(TupStatusOverflow, index, array, increment, array, increment, array, increment, array, increment, "f");
+    ozt_tup_kernel_sErrorI(TupStatusOverflow, index, array, increment, array, increment, array, increment, array,
+                           increment, "f");
   });
   EXPECT_EQ(seen.arg1, 3);
   EXPECT_EQ(far, 101);
@@ -280,7 +281,7 @@ TEST(Report, FindsElementsBeyond32Bits) {
 
 TEST(Report, ConvertsResultsUnderTheControlInForce) {
   constexpr unsigned nearest = 0x1F80, up = 0x5F80, towardZero = 0x7F80, flush = 0x8040;
-  const auto back = [](unsigned control, double result, auto start) {
+  const auto back = [](unsigned control, double result, auto start, auto report) {
     static double replacement;
     replacement = result;
     onNewThread([&] {
@@ -290,7 +291,7 @@ TEST(Report, ConvertsResultsUnderTheControlInForce) {
         return 0;
       });
       _mm_setcsr(control);
-      vm::report(TupStatusOverflow, 0, &start, 1, &start, 1, &start, 1, &start, 1, "f");
+      report(TupStatusOverflow, 0, &start, &start, &start, &start, "f");
     });
     return start;
   };
@@ -313,12 +314,12 @@ TEST(Report, ConvertsResultsUnderTheControlInForce) {
       {nearest, std::bit_cast<double>(0x7FF0'0400'0000'0001), 0x7E01},
   };
   for (const auto& c : cases)
-    EXPECT_EQ(std::bit_cast<std::uint16_t>(back(c.control, c.result, _Float16{1})), c.half)
+    EXPECT_EQ(std::bit_cast<std::uint16_t>(back(c.control, c.result, _Float16{1}, ozt_tup_kernel_hError)), c.half)
         << c.control << " " << c.result;
 
-  EXPECT_EQ(back(nearest, 1e-40, 1.0f), 1e-40f);
-  EXPECT_EQ(std::bit_cast<std::uint32_t>(back(nearest | flush, -1e-40, 1.0f)), 0x80000000u);
-  EXPECT_EQ(back(nearest | flush, 1e-310, 1.0), 1e-310);
+  EXPECT_EQ(back(nearest, 1e-40, 1.0f, ozt_tup_kernel_sError), 1e-40f);
+  EXPECT_EQ(std::bit_cast<std::uint32_t>(back(nearest | flush, -1e-40, 1.0f, ozt_tup_kernel_sError)), 0x80000000u);
+  EXPECT_EQ(back(nearest | flush, 1e-310, 1.0, ozt_tup_kernel_dError), 1e-310);
 }
 
 TEST(StandardHandler, SetsErrnoAndPrints) {

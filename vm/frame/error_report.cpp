@@ -42,46 +42,48 @@ std::uint32_t offsetInInput(const T* a) {
   return base == 0 ? 0 : static_cast<std::uint32_t>((reinterpret_cast<std::uintptr_t>(a) - base) / sizeof(T));
 }
 
+}  // namespace
+
 template <class T>
-void reportElement(int status, int index, const T* a1, int inca1, const T* a2, int inca2, T* r1, int incr1, T* r2,
-                   int incr2, const char* name) {
+void vm::report(int status, int index, const T* input, const T* a1, const T* a2, T* r1, T* r2, const char* name) {
   const std::uint64_t errorMode = ozt_tup_kernel_GetMode() & TupModeErrorMode;
   if (errorMode == ERRMODE_NOERR) return;
-  vm::threadState.status = status;
+  threadState.status = status;
   if (errorMode == ERRMODE_IGNORE) return;
 
   ErrorContext context{};
   context.code = status;
-  context.index = static_cast<std::int32_t>(static_cast<std::uint32_t>(index) + offsetInInput(a1));
+  context.index = static_cast<std::int32_t>(static_cast<std::uint32_t>(index) + offsetInInput(input));
   setName(context, name);
 
   // A bad argument or access may mean the arrays themselves.
   const bool hasElements = status != TupStatusBadArgument && status != TupStatusBadAccess;
-  const std::int64_t i = index;  // a widely strided array is larger than 32 bits can address
   if (hasElements) {
-    widen(a1[i * inca1], context.arg1, context.arg1Im);
-    widen(a2[i * inca2], context.arg2, context.arg2Im);
-    widen(r1[i * incr1], context.res1, context.res1Im);
-    widen(r2[i * incr2], context.res2, context.res2Im);
+    widen(*a1, context.arg1, context.arg1Im);
+    widen(*a2, context.arg2, context.arg2Im);
+    widen(*r1, context.res1, context.res1Im);
+    widen(*r2, context.res2, context.res2Im);
   }
-  const ErrorCallBack callBack = vm::threadState.callBack;
+  const ErrorCallBack callBack = threadState.callBack;
   if ((errorMode & ERRMODE_CALLBACK) != 0 && callBack != nullptr && callBack(&context) != 0) return;
-  if ((errorMode & ~std::uint64_t{ERRMODE_CALLBACK}) != 0) vm::standardErrorHandler(context);
+  if ((errorMode & ~std::uint64_t{ERRMODE_CALLBACK}) != 0) standardErrorHandler(context);
   if (hasElements) {
     // Result 1 comes last: it is the one that counts when both are the same element.
-    narrow(context.res2, context.res2Im, r2[i * incr2]);
-    narrow(context.res1, context.res1Im, r1[i * incr1]);
+    narrow(context.res2, context.res2Im, *r2);
+    narrow(context.res1, context.res1Im, *r1);
   }
 }
-}  // namespace
 
+// An index is widened first: a widely strided array is larger than 32 bits can address.
 #define REPORTERS(t, T)                                                                                             \
+  template void vm::report(int, int, const T*, const T*, const T*, T*, T*, const char*);                            \
   void ozt_tup_kernel_##t##Error(int status, int index, const T* a1, const T* a2, T* r1, T* r2, const char* name) { \
-    reportElement(status, index, a1, 1, a2, 1, r1, 1, r2, 1, name);                                                 \
+    vm::report(status, index, a1, a1 + index, a2 + index, r1 + index, r2 + index, name);                            \
   }                                                                                                                 \
   void ozt_tup_kernel_##t##ErrorI(int status, int index, const T* a1, int inca1, const T* a2, int inca2, T* r1,     \
                                   int incr1, T* r2, int incr2, const char* name) {                                  \
-    reportElement(status, index, a1, inca1, a2, inca2, r1, incr1, r2, incr2, name);                                 \
+    const std::int64_t i = index;                                                                                   \
+    vm::report(status, index, a1, a1 + i * inca1, a2 + i * inca2, r1 + i * incr1, r2 + i * incr2, name);            \
   }
 REPORTERS(h, _Float16)
 REPORTERS(s, float)

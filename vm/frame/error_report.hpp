@@ -33,18 +33,12 @@ static_assert(offsetof(ErrorContext, arg1) == 8 && offsetof(ErrorContext, shortN
 /// The reporters of element type T, with unit stride and with an increment behind each array: element `index` of
 /// arguments a1, a2 and results r1, r2 is reported with `status`. A function of one argument or one result passes it
 /// twice. Unless the error mode or the callback ends the report early, the results in the arrays afterwards are those
-/// that the callback left. Kernels call report(), which is the strided reporter of its arguments' type.
-#define OZT_ERROR_REPORTERS(t, T)                                                                                    \
-  OZT_EXPORT void ozt_tup_kernel_##t##Error(int status, int index, const T* a1, const T* a2, T* r1, T* r2,           \
-                                            const char* name);                                                       \
-  OZT_EXPORT void ozt_tup_kernel_##t##ErrorI(int status, int index, const T* a1, int inca1, const T* a2, int inca2,  \
-                                             T* r1, int incr1, T* r2, int incr2, const char* name);                  \
-  namespace vm {                                                                                                     \
-  inline void report(int status, int index, const T* a1, int inca1, const T* a2, int inca2, T* r1, int incr1, T* r2, \
-                     int incr2, const char* name) {                                                                  \
-    ozt_tup_kernel_##t##ErrorI(status, index, a1, inca1, a2, inca2, r1, incr1, r2, incr2, name);                     \
-  }                                                                                                                  \
-  }
+/// that the callback left.
+#define OZT_ERROR_REPORTERS(t, T)                                                                                   \
+  OZT_EXPORT void ozt_tup_kernel_##t##Error(int status, int index, const T* a1, const T* a2, T* r1, T* r2,          \
+                                            const char* name);                                                      \
+  OZT_EXPORT void ozt_tup_kernel_##t##ErrorI(int status, int index, const T* a1, int inca1, const T* a2, int inca2, \
+                                             T* r1, int incr1, T* r2, int incr2, const char* name);
 OZT_ERROR_REPORTERS(h, _Float16)
 OZT_ERROR_REPORTERS(s, float)
 OZT_ERROR_REPORTERS(d, double)
@@ -53,6 +47,11 @@ OZT_ERROR_REPORTERS(z, std::complex<double>)
 #undef OZT_ERROR_REPORTERS
 
 namespace vm {
+/// The same for kernels, which pass the element itself: where arguments and results share an array, the argument stands
+/// there no longer. `input` is the first argument array, from which indices count.
+template <class T>
+void report(int status, int index, const T* input, const T* a1, const T* a2, T* r1, T* r2, const char* name);
+
 /// The library's own treatment of a reported element, as the thread's error mode asks: errno, messages, x87 exceptions.
 void standardErrorHandler(const ErrorContext& context);
 }  // namespace vm

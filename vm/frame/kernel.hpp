@@ -425,10 +425,9 @@ class Kernel {
       const int status = special();
       for (auto& y : e.y) heedMode(y[k]);
       if (status == TupStatusOk) return;
-      const auto &a = call.a[0], &b = call.a[arguments - 1];
-      const auto &r = call.r[0], &s = call.r[results - 1];
       for (int j = 0; j < results; ++j) *call.r[j].at(i) = e.y[j][k];
-      report(status, i, a.base, a.increment, b.base, b.increment, r.base, r.increment, s.base, s.increment, F::name);
+      report(status, i, call.a[0].base, &e.x[0][k], &e.x[arguments - 1][k], call.r[0].at(i), call.r[results - 1].at(i),
+             F::name);
       for (int j = 0; j < results; ++j) e.y[j][k] = *call.r[j].at(i);
     }
   }
