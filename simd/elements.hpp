@@ -212,6 +212,32 @@ void scatter(T* p, long increment, Vec<T> x) {
   detail::scatter(p, increment, x);
 }
 
+/// The first `k` elements; the other lanes repeat the first one.
+template <class T>
+[[gnu::noinline]] Vec<T> gather(const T* p, long increment, int k) {
+  constexpr int lanes = Vec<T>::count;
+  if (k == lanes) return gather(p, increment);
+  Vec<T> x(*p);
+#pragma GCC unroll 16
+  for (int i = 1; i < lanes; ++i) {
+    if (i >= k) break;
+    x = select(static_cast<typename Vec<T>::Mask>(1u << i), Vec<T>(p[i * increment]), x);
+  }
+  return x;
+}
+template <class T>
+[[gnu::noinline]] void scatter(T* p, long increment, int k, Vec<T> x) {
+  constexpr int lanes = Vec<T>::count;
+  if (k == lanes) return scatter(p, increment, x);
+  alignas(64) T elements[lanes];
+  store(elements, x);
+#pragma GCC unroll 16
+  for (int i = 0; i < lanes - 1; ++i) {
+    if (i >= k) break;
+    p[i * increment] = elements[i];
+  }
+}
+
 // Most functions compute on copies of strided arrays, a block of some vectors at a time.
 
 /// `n` elements side by side, a multiple of a vector: where they are, or copied to `to`.

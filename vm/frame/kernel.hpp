@@ -24,8 +24,6 @@
 ///   void large(V x, V& y…)             in its place, when infinities and NaNs are all that remains; one argument only
 ///   int special(x…, T& y…)             0 or the status to report; `void` when the function never reports
 ///   vectors                            vectors in a main round
-///   stridedVectors                     the same in strided calls, where it shows in the flags: the elements behind
-///                                      whole rounds compare quietly
 ///   Environment                        what a call does with the floating-point control
 ///   silentSpecials                     no scalar code when the thread reports no errors: vector results stand
 /// Scalar parameters are members of the function.
@@ -71,12 +69,6 @@ class Kernel {
   static constexpr bool neverSpecial = applyCompares || requires { &F::apply; };
   static constexpr bool settlesLarge = requires { &F::large; };
   static_assert(!settlesLarge || arguments == 1);
-  static constexpr int stridedVectors = [] {
-    if constexpr (requires { F::stridedVectors; })
-      return F::stridedVectors;
-    else
-      return neverSpecial ? 1 : F::vectors;
-  }();
 
  public:
   /// An array of the caller's: element i lies at base[i * increment].
@@ -101,7 +93,7 @@ class Kernel {
   }
   static void strided(const F& f, const Call& call) {
     typename F::Environment environment;
-    constexpr int round = stridedVectors * lanes, block = 256;
+    constexpr int round = (neverSpecial ? 1 : 4) * lanes, block = 256;
     static_assert(block % round == 0);
     const long whole = std::max(call.n, 0L) / round * round;
     if constexpr (neverSpecial && std::is_floating_point_v<Argument> && std::is_floating_point_v<Result>) {
@@ -120,7 +112,7 @@ class Kernel {
           if (call.r[j].increment != 1) distribute(y[j].elements, part.n, call.r[j].at(i), call.r[j].increment);
       }
     }
-    if (whole < call.n) finishOneByOne(f, call, whole, environment);
+    if (whole < call.n) computeRest(f, call, whole, environment);
   }
 
  private:
@@ -137,42 +129,53 @@ class Kernel {
     Result* y[results];
   };
 
+  /// Where the vectors of a round lie: side by side in a part; at its end, with fewer elements than a vector has; with
+  /// increments in the caller's arrays.
+  enum Layout { Whole, Tail, Strided };
+
   /// A function of its own, so that no arithmetic moves across the writes of the control register.
   [[gnu::noinline]] static void compute(const F f, const Part& shared, const Call& call,
                                         typename F::Environment& environment) {
     const Part part = shared;  // in registers: what lies in memory would be read again after every store
-    const long tail = rounds<false, F::vectors>(f, part, shared, call, 0, environment);
-    rounds<true, 1>(f, part, shared, call, tail, environment);
+    const long tail = rounds<Whole, F::vectors>(f, part, shared, call, 0, environment);
+    rounds<Tail, 1>(f, part, shared, call, tail, environment);
   }
 
-  /// The last element at which a round of V vectors can begin. In the tail not all lanes of a vector are active.
-  template <bool tail, int V>
+  /// The last elements of a strided call, fewer than a main round has.
+  [[gnu::noinline]] static void computeRest(const F f, const Call& call, long first,
+                                            typename F::Environment& environment) {
+    const Part all{0, call.n, {}, {}};
+    rounds<Strided, 1>(f, all, all, call, first, environment);
+  }
+
+  /// The last element at which a round of V vectors can begin. Only in whole vectors are all lanes active.
+  template <Layout layout, int V>
   static long lastRound(const Part& part) {
-    return part.n - (tail ? 1 : V * lanes);
+    return part.n - (layout == Whole ? V * lanes : 1);
   }
 
   /// Rounds of V vectors from element i on, as many as there are; returns the first element behind them.
-  template <bool tail, int V>
+  template <Layout layout, int V>
   [[gnu::always_inline]] static long rounds(const F& f, const Part& part, const Part& shared, const Call& call, long i,
                                             typename F::Environment& environment) {
-    for (const long last = lastRound<tail, V>(part); i <= last;)
-      if (round<tail, V, false>(f, part, call, i, environment)) [[likely]]
+    for (const long last = lastRound<layout, V>(part); i <= last;)
+      if (round<layout, V, false>(f, part, call, i, environment)) [[likely]]
         i += V * lanes;
-      else if constexpr (settlesLarge && !tail)
+      else if constexpr (settlesLarge && layout == Whole)
         i = largeBlock(f, shared, call, i, environment);
       else
-        i = specialRounds<tail, V>(f, shared, call, i, environment);
+        i = specialRounds<layout, V>(f, shared, call, i, environment);
     return i;
   }
 
   /// The same for as long as the rounds have special lanes. Such rounds are apart, since a call in the midst of
   /// ordinary ones costs a store and a load of every constant in a register.
-  template <bool tail, int V>
+  template <Layout layout, int V>
   [[gnu::noinline]] static long specialRounds(const F f, const Part& part, const Call& call, long i,
                                               typename F::Environment& environment) {
     bool ordinary = false;
-    for (const long last = lastRound<tail, V>(part); !ordinary && i <= last; i += V * lanes)
-      ordinary = round<tail, V, true>(f, part, call, i, environment);
+    for (const long last = lastRound<layout, V>(part); !ordinary && i <= last; i += V * lanes)
+      ordinary = round<layout, V, true>(f, part, call, i, environment);
     return i;
   }
 
@@ -210,16 +213,19 @@ class Kernel {
   }
 
   /// Tells whether all lanes were ordinary. If not, and it isn't to finish the special ones, the round is left undone.
-  template <bool tail, int V, bool finish>
+  template <Layout layout, int V, bool finish>
   [[gnu::always_inline]] static bool round(const F& f, const Part& part, const Call& call, long i,
                                            typename F::Environment& environment) {
-    const int active = std::min<long>(part.n - i, lanes);  // of the tail
+    const int active = std::min<long>(part.n - i, lanes);  // of a last vector
     Pass pass[V];
     std::uint64_t special = 0;
 #pragma GCC unroll 8
     for (int v = 0; v < V; ++v)
+#pragma GCC unroll 2
       for (int j = 0; j < arguments; ++j)
-        pass[v].x[j] = tail ? load(part.x[j] + i, active) : load(part.x[j] + i + v * lanes);
+        pass[v].x[j] = layout == Strided ? gather(call.a[j].at(i), call.a[j].increment, active)
+                       : layout == Tail  ? load(part.x[j] + i, active)
+                                         : load(part.x[j] + i + v * lanes);
 #pragma GCC unroll 8
     for (int v = 0; v < V; ++v) {
       std::uint64_t mask = vectorPath<Compare::Signalling>(f, pass[v]);
@@ -227,7 +233,7 @@ class Kernel {
       special |= mask << (v * lanes);
     }
     if constexpr (!neverSpecial) {
-      if constexpr (tail) special &= (1ull << active) - 1;
+      if constexpr (layout != Whole) special &= (1ull << active) - 1;
       // Results that were computed behind the test would load their constants in every round.
       if constexpr (!finish)
         for (const Pass& p : pass)
@@ -237,7 +243,7 @@ class Kernel {
         if (const std::uint64_t left = settle(f, pass, special, environment); left != 0) [[unlikely]] {
           Pass copy[V];  // so that the others stay in registers
           std::copy(pass, pass + V, copy);
-          publish(part, call, i);
+          if constexpr (layout != Strided) publish(part, call, i);
           finishSpecials(f, copy, left, call, part.first + i);
           std::copy(copy, copy + V, pass);
         }
@@ -245,8 +251,11 @@ class Kernel {
     }
 #pragma GCC unroll 8
     for (int v = 0; v < V; ++v)
+#pragma GCC unroll 2
       for (int j = 0; j < results; ++j)
-        tail ? store(part.y[j] + i, active, pass[v].y[j]) : store(part.y[j] + i + v * lanes, pass[v].y[j]);
+        layout == Strided ? scatter(call.r[j].at(i), call.r[j].increment, active, pass[v].y[j])
+        : layout == Tail  ? store(part.y[j] + i, active, pass[v].y[j])
+                          : store(part.y[j] + i + v * lanes, pass[v].y[j]);
     return special == 0;
   }
 
@@ -272,39 +281,6 @@ class Kernel {
       for (int j = 0; j < arguments; ++j) pass.x[j] = gather(call.a[j].at(i), call.a[j].increment);
       vectorPath<Compare::Signalling>(f, pass);
       for (int j = 0; j < results; ++j) scatter(call.r[j].at(i), call.r[j].increment, pass.y[j]);
-    }
-  }
-
-  /// The last elements of a strided call, fewer than a main round has: computed together, finished in order.
-  [[gnu::noinline]] static void finishOneByOne(const F& f, const Call& call, long first,
-                                               typename F::Environment& environment) {
-    for (; first < call.n; first += lanes) {
-      const int active = std::min<long>(call.n - first, lanes);
-      Elements<1> e;
-      Pass pass[1];
-      for (int j = 0; j < arguments; ++j) {
-        if (active == lanes) {
-          store(e.x[j], pass[0].x[j] = gather(call.a[j].at(first), call.a[j].increment));
-          continue;
-        }
-        for (int k = 0; k < lanes; ++k) e.x[j][k] = *call.a[j].at(first + (k < active ? k : 0));
-        pass[0].x[j] = load(e.x[j]);
-      }
-      std::uint64_t special = vectorPath<Compare::Quiet>(f, pass[0]);
-      leaveMaskRegister(special);
-      special &= (1ull << active) - 1;
-      if constexpr (!neverSpecial)
-        if (special != 0) special = settle(f, pass, special, environment);
-      if (special == 0 && active == lanes) {
-        for (int j = 0; j < results; ++j) scatter(call.r[j].at(first), call.r[j].increment, pass[0].y[j]);
-        continue;
-      }
-      for (int j = 0; j < results; ++j) store(e.y[j], pass[0].y[j]);
-      for (int k = 0; k < active; ++k) {
-        if constexpr (!neverSpecial)
-          if (special >> k & 1) finishSpecial(f, call, first + k, e, k);
-        for (int j = 0; j < results; ++j) *call.r[j].at(first + k) = e.y[j][k];
-      }
     }
   }
 
