@@ -32,31 +32,33 @@ Signature* twin(const AnyKernel (&table)[3], Accuracy slot) {
 
 #define EXPORT_UNARY(t, Func, kernel, ...)                                                                   \
   EXPORT_KERNEL(t, Func, kernel, (int n, const __VA_ARGS__::Argument* a, __VA_ARGS__::Result* r), (n, a, r), \
-                (vm::Kernel<__VA_ARGS__>::contiguous({}, {n, {{a}}, {{r}}})),                                \
+                (vm::Kernel<__VA_ARGS__, "v" #t #Func>::contiguous({}, {n, {{a}}, {{r}}})),                  \
                 (int n, const __VA_ARGS__::Argument* a, int inca, __VA_ARGS__::Result* r, int incr),         \
-                inca == 1 && incr == 1, (vm::Kernel<__VA_ARGS__>::strided({}, {n, {{a, inca}}, {{r, incr}}})))
+                inca == 1 && incr == 1,                                                                      \
+                (vm::Kernel<__VA_ARGS__, "v" #t #Func>::strided({}, {n, {{a, inca}}, {{r, incr}}})))
 
 #define EXPORT_SCALAR(t, Func, kernel, ...)                                                                         \
   EXPORT_KERNEL(                                                                                                    \
       t, Func, kernel, (int n, const __VA_ARGS__::Argument* a, __VA_ARGS__::Argument b, __VA_ARGS__::Result* r),    \
-      (n, a, b, r), (vm::Kernel<__VA_ARGS__>::contiguous(__VA_ARGS__(b), {n, {{a}}, {{r}}})),                       \
+      (n, a, b, r), (vm::Kernel<__VA_ARGS__, "v" #t #Func>::contiguous(__VA_ARGS__(b), {n, {{a}}, {{r}}})),         \
       (int n, const __VA_ARGS__::Argument* a, int inca, __VA_ARGS__::Argument b, __VA_ARGS__::Result* r, int incr), \
-      inca == 1 && incr == 1, (vm::Kernel<__VA_ARGS__>::strided(__VA_ARGS__(b), {n, {{a, inca}}, {{r, incr}}})))
+      inca == 1 && incr == 1,                                                                                       \
+      (vm::Kernel<__VA_ARGS__, "v" #t #Func>::strided(__VA_ARGS__(b), {n, {{a, inca}}, {{r, incr}}})))
 
 #define EXPORT_BINARY(t, Func, kernel, ...)                                                                      \
   EXPORT_KERNEL(t, Func, kernel,                                                                                 \
                 (int n, const __VA_ARGS__::Argument* a, const __VA_ARGS__::Argument* b, __VA_ARGS__::Result* r), \
-                (n, a, b, r), (vm::Kernel<__VA_ARGS__>::contiguous({}, {n, {{a}, {b}}, {{r}}})),                 \
+                (n, a, b, r), (vm::Kernel<__VA_ARGS__, "v" #t #Func>::contiguous({}, {n, {{a}, {b}}, {{r}}})),   \
                 (int n, const __VA_ARGS__::Argument* a, int inca, const __VA_ARGS__::Argument* b, int incb,      \
                  __VA_ARGS__::Result* r, int incr),                                                              \
                 inca == 1 && incb == 1 && incr == 1,                                                             \
-                (vm::Kernel<__VA_ARGS__>::strided({}, {n, {{a, inca}, {b, incb}}, {{r, incr}}})))
+                (vm::Kernel<__VA_ARGS__, "v" #t #Func>::strided({}, {n, {{a, inca}, {b, incb}}, {{r, incr}}})))
 
-#define EXPORT_TWO_RESULTS(t, Func, kernel, ...)                                                           \
-  EXPORT_KERNEL(t, Func, kernel,                                                                           \
-                (int n, const __VA_ARGS__::Argument* a, __VA_ARGS__::Result* r1, __VA_ARGS__::Result* r2), \
-                (n, a, r1, r2), (vm::Kernel<__VA_ARGS__>::contiguous({}, {n, {{a}}, {{r1}, {r2}}})),       \
-                (int n, const __VA_ARGS__::Argument* a, int inca, __VA_ARGS__::Result* r1, int inc1,       \
-                 __VA_ARGS__::Result* r2, int inc2),                                                       \
-                inca == 1 && inc1 == 1 && inc2 == 1,                                                       \
-                (vm::Kernel<__VA_ARGS__>::strided({}, {n, {{a, inca}}, {{r1, inc1}, {r2, inc2}}})))
+#define EXPORT_TWO_RESULTS(t, Func, kernel, ...)                                                                   \
+  EXPORT_KERNEL(t, Func, kernel,                                                                                   \
+                (int n, const __VA_ARGS__::Argument* a, __VA_ARGS__::Result* r1, __VA_ARGS__::Result* r2),         \
+                (n, a, r1, r2), (vm::Kernel<__VA_ARGS__, "v" #t #Func>::contiguous({}, {n, {{a}}, {{r1}, {r2}}})), \
+                (int n, const __VA_ARGS__::Argument* a, int inca, __VA_ARGS__::Result* r1, int inc1,               \
+                 __VA_ARGS__::Result* r2, int inc2),                                                               \
+                inca == 1 && inc1 == 1 && inc2 == 1,                                                               \
+                (vm::Kernel<__VA_ARGS__, "v" #t #Func>::strided({}, {n, {{a, inca}}, {{r1, inc1}, {r2, inc2}}})))

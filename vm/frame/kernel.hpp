@@ -10,7 +10,7 @@
 
 /// The frame of every element-wise kernel. A function brings only its mathematics:
 ///
-///     template <Accuracy A> struct Exp : Unary<float, "vsExp"> {
+///     template <Accuracy A> struct Exp : Unary<float> {
 ///       static constexpr int vectors = 2;
 ///       template <Compare C> Mask core(V x, V& y) const;   // every lane; returns the special ones
 ///       int special(float x, float& y) const;              // one special lane; returns its status
@@ -38,7 +38,7 @@ struct Name {
   }
 };
 
-template <class T, class R, int As, int Rs, Name N>
+template <class T, class R, int As, int Rs>
 struct Function {
   using Argument = T;
   using Result = R;
@@ -48,16 +48,16 @@ struct Function {
   static constexpr int arguments = As, results = Rs;
   static constexpr int vectors = 1;
   static constexpr bool silentSpecials = false;
-  static constexpr const char* name = N.text;
 };
-template <class T, Name N, class R = T>
-using Unary = Function<T, R, 1, 1, N>;
-template <class T, Name N>
-using Binary = Function<T, T, 2, 1, N>;
-template <class T, Name N>
-using TwoResults = Function<T, T, 1, 2, N>;
+template <class T, class R = T>
+using Unary = Function<T, R, 1, 1>;
+template <class T>
+using Binary = Function<T, T, 2, 1>;
+template <class T>
+using TwoResults = Function<T, T, 1, 2>;
 
-template <class F>
+/// Reports go under this name, unless the function has one of its own.
+template <class F, Name reported = "">
 class Kernel {
   using Argument = typename F::Argument;
   using Result = typename F::Result;
@@ -388,6 +388,13 @@ class Kernel {
   }
   static void heedMode(auto&) {}
 
+  static constexpr const char* name() {
+    if constexpr (requires { F::name; })
+      return F::name;
+    else
+      return reported.text;
+  }
+
   /// One element, lane k of `e`, through the function's scalar code. A status is reported with the result in its place,
   /// and what stands there afterwards is the result: an error callback may have replaced it.
   template <int V>
@@ -403,7 +410,7 @@ class Kernel {
       if (status == TupStatusOk) return;
       for (int j = 0; j < results; ++j) *call.r[j].at(i) = e.y[j][k];
       report(status, i, call.a[0].base, &e.x[0][k], &e.x[arguments - 1][k], call.r[0].at(i), call.r[results - 1].at(i),
-             F::name);
+             name());
       for (int j = 0; j < results; ++j) e.y[j][k] = *call.r[j].at(i);
     }
   }

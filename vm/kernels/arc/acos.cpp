@@ -6,14 +6,11 @@
 namespace vm {
 namespace {
 template <Unit U, class T, Accuracy A>
-struct ArcCosine : Unary<T, ""> {
+struct ArcCosine : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name = U == Radians ? (single ? "vsAcos" : "vdAcos") : single ? "vsAcospi" : "vdAcospi";
-  static constexpr int vectors = 4, stridedVectors = single || (A == HA && U == Radians) ? 2
-                                                     : A == EP && U == HalfTurns         ? 1
-                                                                                         : 4;
+  static constexpr int vectors = 4;
 
   template <Compare C>
   Mask core(V x, V& y) const {

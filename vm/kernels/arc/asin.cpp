@@ -6,11 +6,10 @@
 namespace vm {
 namespace {
 template <Unit U, class T, Accuracy A>
-struct ArcSine : Unary<T, ""> {
+struct ArcSine : Unary<T> {
   using V = Vec<T>;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name = U == Radians ? (single ? "vsAsin" : "vdAsin") : single ? "vsAsinpi" : "vdAsinpi";
-  static constexpr int vectors = 4, stridedVectors = single || (U == HalfTurns && A != HA) ? 2 : 4;
+  static constexpr int vectors = 4;
 
   template <Compare C>
   typename V::Mask core(V x, V& y) const {

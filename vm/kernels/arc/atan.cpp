@@ -6,10 +6,10 @@
 namespace vm {
 namespace {
 template <Unit U, class T, Accuracy A>
-struct ArcTangent : Unary<T, ""> {
+struct ArcTangent : Unary<T> {
   using V = Vec<T>;
   static constexpr bool single = V::count == 16;
-  static constexpr int vectors = 4, stridedVectors = single || (A == EP && U == Radians) ? 2 : 4;
+  static constexpr int vectors = 4;
 
   template <Compare C>
   V apply(V x) const {
@@ -24,7 +24,7 @@ using Atanpi = ArcTangent<HalfTurns, T, A>;
 
 /// In HA tiny results need more care, and only signalling NaNs raise a flag.
 template <class T>
-struct AccurateAtanpi : Unary<T, ""> {
+struct AccurateAtanpi : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr int vectors = 4;

@@ -6,12 +6,11 @@
 namespace vm {
 namespace {
 template <Unit U, class T, Accuracy A>
-struct ArcTangent2 : Binary<T, ""> {
+struct ArcTangent2 : Binary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name = single ? "vsAtan2pi" : "vdAtan2pi";  // in radians nothing is reported
-  static constexpr int vectors = 4, stridedVectors = single || (A == EP && U == Radians) ? 2 : 4;
+  static constexpr int vectors = 4;
 
   template <Compare C>
   Mask core(V y, V x, V& r) const {

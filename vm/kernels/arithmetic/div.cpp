@@ -6,10 +6,9 @@
 namespace vm {
 namespace {
 template <class T, Accuracy A>
-struct Div : Binary<T, ""> {
+struct Div : Binary<T> {
   using V = Vec<T>;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name = single ? "vsDiv" : "vdDiv";
   static constexpr int vectors = 4;
   static constexpr int terms = (single ? 0 : 2) + (A == EP ? 0 : single ? 1 : 2);  // of the series behind the 1
 

@@ -11,7 +11,7 @@ bool isNaN(T x) {
 }
 
 template <class T>
-struct Choice : Binary<T, ""> {
+struct Choice : Binary<T> {
   /// The argument that is no NaN; of two NaNs b. The difference with 0 flushes subnormals where the thread asks for it.
   void special(T a, T b, T& y) const { y = isNaN(a) && isNaN(b) ? b - a : (isNaN(a) ? b : a) - T(0); }
 };
@@ -33,7 +33,7 @@ struct Extreme : Choice<T> {
 template <class T, bool Greater>
 struct ExtremeMagnitude : Choice<T> {
   using V = Vec<T>;
-  static constexpr int vectors = 2, stridedVectors = V::count == 16 ? 1 : 2;
+  static constexpr int vectors = 2;
 
   template <Compare C>
   typename V::Mask core(V a, V b, V& y) const {
@@ -46,9 +46,9 @@ struct ExtremeMagnitude : Choice<T> {
 
 /// a - b where it is positive, else 0.
 template <class T>
-struct Fdim : Binary<T, ""> {
+struct Fdim : Binary<T> {
   using V = Vec<T>;
-  static constexpr int vectors = 2, stridedVectors = V::count == 16 ? 1 : 2;
+  static constexpr int vectors = 2;
 
   template <Compare C>
   typename V::Mask core(V a, V b, V& y) const {

@@ -20,7 +20,7 @@ struct Line {
 
 // The three unit-stride formulas run in the environment of the call that chooses among them.
 template <class T>
-struct Quotient : Binary<T, ""> {
+struct Quotient : Binary<T> {
   using V = Vec<T>;
   using Environment = AnyEnvironment;
   static constexpr int vectors = 1;
@@ -34,7 +34,7 @@ struct StridedQuotient : Quotient<T> {
 };
 
 template <class T>
-struct ConstantDenominator : Unary<T, ""> {
+struct ConstantDenominator : Unary<T> {
   using V = Vec<T>;
   using Environment = AnyEnvironment;
   Line<T> numerator;
@@ -43,7 +43,7 @@ struct ConstantDenominator : Unary<T, ""> {
 };
 
 template <class T>
-struct ConstantNumerator : Unary<T, ""> {
+struct ConstantNumerator : Unary<T> {
   using V = Vec<T>;
   using Environment = AnyEnvironment;
   T numerator;

@@ -13,11 +13,10 @@ typename Vec<T>::Mask notNormal(Vec<T> x) {
 
 /// The number next to a on the side of b.
 template <class T>
-struct NextAfter : Binary<T, ""> {
+struct NextAfter : Binary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name = single ? "vsNextAfter" : "vdNextAfter";
   static constexpr int vectors = 2;
 
   template <Compare>
@@ -52,11 +51,10 @@ struct NextAfter : Binary<T, ""> {
 
 /// The greatest integer e with 2^e <= |x|.
 template <class T>
-struct Logb : Unary<T, ""> {
+struct Logb : Unary<T> {
   using V = Vec<T>;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name = single ? "vsLogb" : "vdLogb";
-  static constexpr int vectors = 2, stridedVectors = single ? 1 : 4;
+  static constexpr int vectors = 2;
 
   template <Compare>
   typename V::Mask core(V x, V& y) const {

@@ -12,13 +12,11 @@
 namespace vm {
 namespace {
 template <class T, bool Nearest>
-struct Rest : Binary<T, ""> {
+struct Rest : Binary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name =
-      Nearest ? (single ? "vsRemainder" : "vdRemainder") : (single ? "vsFmod" : "vdFmod");
-  static constexpr int vectors = 1, stridedVectors = 2;
+  static constexpr int vectors = 1;
 
   template <Compare C>
   Mask core(V a, V b, V& y) const {

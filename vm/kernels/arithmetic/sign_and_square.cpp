@@ -4,7 +4,7 @@
 namespace vm {
 namespace {
 template <class T>
-struct Abs : Unary<T, ""> {
+struct Abs : Unary<T> {
   using V = Vec<T>;
   static constexpr int vectors = 4;
   // The sum makes NaNs quiet and, when the thread asks for it, subnormals zero.
@@ -12,14 +12,14 @@ struct Abs : Unary<T, ""> {
 };
 
 template <class T>
-struct CopySign : Binary<T, ""> {
+struct CopySign : Binary<T> {
   using V = Vec<T>;
   using Environment = AnyEnvironment;
   V apply(V x, V sign) const { return abs(x) | signOf(sign); }
 };
 
 template <class T>
-struct Sqr : Unary<T, ""> {
+struct Sqr : Unary<T> {
   using V = Vec<T>;
   static constexpr int vectors = 4;
   // An ordinary product: overflow, underflow and the rest leave their flags for the caller.

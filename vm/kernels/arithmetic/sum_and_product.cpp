@@ -4,21 +4,21 @@
 namespace vm {
 namespace {
 template <class T>
-struct Add : Binary<T, ""> {
+struct Add : Binary<T> {
   using V = Vec<T>;
   static constexpr int vectors = 4;
   V apply(V a, V b) const { return a.v + b.v; }
 };
 
 template <class T>
-struct Sub : Binary<T, ""> {
+struct Sub : Binary<T> {
   using V = Vec<T>;
   static constexpr int vectors = 4;
   V apply(V a, V b) const { return a.v - b.v; }
 };
 
 template <class T>
-struct Mul : Binary<T, ""> {
+struct Mul : Binary<T> {
   using V = Vec<T>;
   static constexpr int vectors = 4;
   V apply(V a, V b) const { return a.v * b.v; }

@@ -138,7 +138,7 @@ Doubles divided(Multiples<Doubles> m, Doubles j0, Doubles j1) {
 }
 
 template <class T>
-struct Jn : Unary<T, ""> {
+struct Jn : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   Order n;
@@ -181,7 +181,7 @@ void raiseOverflow() {
 }
 
 template <class T>
-struct Yn : Unary<T, ""> {
+struct Yn : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   Order n;

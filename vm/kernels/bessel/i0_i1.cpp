@@ -26,11 +26,10 @@ template <int order>
 constexpr float largest<float, order> = order == 0 ? 91.9007645f : 91.9062576f;
 
 template <class T, int order>
-struct I : Unary<T, ""> {
+struct I : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name = single ? order == 0 ? "vsI0" : "vsI1" : order == 0 ? "vdI0" : "vdI1";
 
   template <Compare C>
   Mask core(V x, V& y) const {

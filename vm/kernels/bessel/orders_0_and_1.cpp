@@ -7,7 +7,7 @@
 namespace vm {
 namespace {
 template <BesselFunction f, class T>
-struct Bessel : Unary<T, ""> {
+struct Bessel : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
 

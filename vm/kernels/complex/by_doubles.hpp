@@ -37,7 +37,7 @@ template <class F, class... Z>
 ///   of<Low>(x, y)   the result in doubles, with pairs in between if Low is Vec<double>; NaN where its formula doesn't
 ///   hold scalar(z)       such results
 template <class T, class F>
-struct ByDoubles : Unary<std::complex<T>, ""> {
+struct ByDoubles : Unary<std::complex<T>> {
   using Environment = MaskedExceptions;
   using V = Vec<std::complex<T>>;
   static constexpr int vectors = 2;

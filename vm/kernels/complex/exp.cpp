@@ -7,8 +7,8 @@
 namespace vm {
 namespace {
 /// Overflow is reported unless a part of z is zero.
-template <class T, Accuracy A, class E = Environment, Name N = "">
-struct Exp : Unary<std::complex<T>, N> {
+template <class T, Accuracy A, class E = Environment>
+struct Exp : Unary<std::complex<T>> {
   using Environment = E;
   using V = Vec<std::complex<T>>;
   using Mask = typename V::Mask;
@@ -41,14 +41,13 @@ struct Exp : Unary<std::complex<T>, N> {
 }  // namespace
 }  // namespace vm
 
-EXPORT_UNARY(c, Exp, Z0LAynn, vm::Exp<float, vm::LA, vm::Environment, "vcExp">)
-EXPORT_UNARY(c, Exp, Z0HAynn, vm::Exp<float, vm::HA, vm::Environment, "vcExp">)
-EXPORT_UNARY(z, Exp, Z0LAynn, vm::Exp<double, vm::LA, vm::Environment, "vzExp">)
+EXPORT_UNARY(c, Exp, Z0LAynn, vm::Exp<float, vm::LA>)
+EXPORT_UNARY(c, Exp, Z0HAynn, vm::Exp<float, vm::HA>)
+EXPORT_UNARY(z, Exp, Z0LAynn, vm::Exp<double, vm::LA>)
 // The unit-stride form keeps its caller's treatment of subnormals, the strided one follows the thread's mode and has a
 // name of its own.
 EXPORT_KERNEL(z, Exp, L9HAynn, (int n, const std::complex<double>* a, std::complex<double>* r), (n, a, r),
-              (vm::Kernel<vm::Exp<double, vm::HA, vm::MaskedExceptions, "vzExp">>::contiguous({}, {n, {{a}}, {{r}}})),
+              (vm::Kernel<vm::Exp<double, vm::HA, vm::MaskedExceptions>, "vzExp">::contiguous({}, {n, {{a}}, {{r}}})),
               (int n, const std::complex<double>* a, int inca, std::complex<double>* r, int incr),
               inca == 1 && incr == 1,
-              (vm::Kernel<vm::Exp<double, vm::HA, vm::Environment, "vzExpI">>::strided({},
-                                                                                       {n, {{a, inca}}, {{r, incr}}})))
+              (vm::Kernel<vm::Exp<double, vm::HA>, "vzExpI">::strided({}, {n, {{a, inca}}, {{r, incr}}})))

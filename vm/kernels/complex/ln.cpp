@@ -10,10 +10,10 @@
 namespace vm {
 namespace {
 template <class T, Accuracy A>
-struct Ln : Unary<std::complex<T>, ""> {
+struct Ln : Unary<std::complex<T>> {
   using V = Vec<std::complex<T>>;
   using Mask = typename V::Mask;
-  static constexpr int vectors = 1, stridedVectors = 32 / V::count;
+  static constexpr int vectors = 1;
 
   template <Compare C>
   [[gnu::always_inline]] Mask core(V z, V& r) const {

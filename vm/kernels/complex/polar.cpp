@@ -7,7 +7,7 @@
 namespace vm {
 namespace {
 template <class T, Accuracy A>
-struct Abs : Unary<std::complex<T>, "", T> {
+struct Abs : Unary<std::complex<T>, T> {
   using V = Vec<T>;
   using Z = Vec<std::complex<T>>;
   using Mask = typename V::Mask;
@@ -23,7 +23,7 @@ struct Abs : Unary<std::complex<T>, "", T> {
 };
 
 template <class T, Accuracy A>
-struct Arg : Unary<std::complex<T>, "", T> {
+struct Arg : Unary<std::complex<T>, T> {
   using V = Vec<T>;
   using Z = Vec<std::complex<T>>;
   using Mask = typename V::Mask;

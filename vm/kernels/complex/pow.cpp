@@ -71,8 +71,8 @@ int powerOfSpecial(std::complex<T> z, std::complex<T> w, std::complex<T>& r) {
   return isOrdinary(z) && isOrdinary(w) ? overflow(r) : TupStatusOk;
 }
 
-template <class T, Name N>
-struct Pow : Binary<std::complex<T>, N> {
+template <class T>
+struct Pow : Binary<std::complex<T>> {
   using Environment = MaskedExceptions;
   using V = Vec<std::complex<T>>;
   template <Compare>
@@ -83,8 +83,8 @@ struct Pow : Binary<std::complex<T>, N> {
   int special(std::complex<T> z, std::complex<T> w, std::complex<T>& r) const { return powerOfSpecial(z, w, r); }
 };
 
-template <class T, Name N>
-struct Powx : Unary<std::complex<T>, N> {
+template <class T>
+struct Powx : Unary<std::complex<T>> {
   using Environment = MaskedExceptions;
   using V = Vec<std::complex<T>>;
   std::complex<T> w;
@@ -100,7 +100,7 @@ struct Powx : Unary<std::complex<T>, N> {
 }  // namespace
 }  // namespace vm
 
-EXPORT_BINARY(c, Pow, EXHAynn, vm::Pow<float, "vcPow">)
-EXPORT_BINARY(z, Pow, EXHAynn, vm::Pow<double, "vzPow">)
-EXPORT_SCALAR(c, Powx, EXHAynn, vm::Powx<float, "vcPowx">)
-EXPORT_SCALAR(z, Powx, EXHAynn, vm::Powx<double, "vzPowx">)
+EXPORT_BINARY(c, Pow, EXHAynn, vm::Pow<float>)
+EXPORT_BINARY(z, Pow, EXHAynn, vm::Pow<double>)
+EXPORT_SCALAR(c, Powx, EXHAynn, vm::Powx<float>)
+EXPORT_SCALAR(z, Powx, EXHAynn, vm::Powx<double>)

@@ -51,8 +51,8 @@ struct RoundedSum {
   }
 };
 
-template <class T, bool conjugated, Name N>
-struct Product : Binary<std::complex<T>, N> {
+template <class T, bool conjugated>
+struct Product : Binary<std::complex<T>> {
   using V = Vec<std::complex<T>>;
   using Mask = typename V::Mask;
   static constexpr int vectors = 2;
@@ -106,7 +106,7 @@ struct Product : Binary<std::complex<T>, N> {
 };
 
 template <class T, bool conjugated>
-struct FastProduct : Binary<std::complex<T>, ""> {
+struct FastProduct : Binary<std::complex<T>> {
   using V = Vec<std::complex<T>>;
   using Mask = typename V::Mask;
   static constexpr int vectors = 2;
@@ -125,11 +125,11 @@ struct FastProduct : Binary<std::complex<T>, ""> {
 }  // namespace
 }  // namespace vm
 
-EXPORT_BINARY(c, Mul, Z0HAynn, vm::Product<float, false, "vcMul">)
+EXPORT_BINARY(c, Mul, Z0HAynn, vm::Product<float, false>)
 EXPORT_BINARY(c, Mul, L9EPnnn, vm::FastProduct<float, false>)
-EXPORT_BINARY(c, MulByConj, Z0HAynn, vm::Product<float, true, "vcMulByConj">)
+EXPORT_BINARY(c, MulByConj, Z0HAynn, vm::Product<float, true>)
 EXPORT_BINARY(c, MulByConj, L9EPnnn, vm::FastProduct<float, true>)
-EXPORT_BINARY(z, Mul, Z0HAynn, vm::Product<double, false, "vzMul">)
+EXPORT_BINARY(z, Mul, Z0HAynn, vm::Product<double, false>)
 EXPORT_BINARY(z, Mul, L9EPnnn, vm::FastProduct<double, false>)
-EXPORT_BINARY(z, MulByConj, Z0HAynn, vm::Product<double, true, "vzMulByConj">)
+EXPORT_BINARY(z, MulByConj, Z0HAynn, vm::Product<double, true>)
 EXPORT_BINARY(z, MulByConj, L9EPnnn, vm::FastProduct<double, true>)

@@ -54,7 +54,7 @@ Vec<std::complex<float>> quotient(const Vec<std::complex<float>>& a, const Vec<s
   return {toSingle(fma(x, u, y * v) * r), toSingle(fms(y, u, x * v) * r)};
 }
 
-struct SingleQuotient : Binary<std::complex<float>, "vcDiv"> {
+struct SingleQuotient : Binary<std::complex<float>> {
   static constexpr int vectors = 2;
   template <Compare>
   Mask core(V a, V b, V& r) const {
@@ -66,12 +66,12 @@ struct SingleQuotient : Binary<std::complex<float>, "vcDiv"> {
   }
 };
 
-struct FastSingleQuotient : Binary<std::complex<float>, ""> {
+struct FastSingleQuotient : Binary<std::complex<float>> {
   static constexpr int vectors = 2;
   V apply(V a, V b) const { return quotient<EP>(a, b); }
 };
 
-struct DoubleQuotient : Binary<std::complex<double>, "vzDiv"> {
+struct DoubleQuotient : Binary<std::complex<double>> {
   static constexpr int vectors = 2;
   template <Compare>
   Mask core(V a, V b, V& r) const {
@@ -96,7 +96,7 @@ struct DoubleQuotient : Binary<std::complex<double>, "vzDiv"> {
   }
 };
 
-struct FastDoubleQuotient : Binary<std::complex<double>, ""> {
+struct FastDoubleQuotient : Binary<std::complex<double>> {
   static constexpr int vectors = 2;
   V apply(V a, V b) const {
     // The greater part of the first number comes to lie in [2^660, 2^661), that of the second in [2^340, 2^341).

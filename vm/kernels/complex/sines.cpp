@@ -16,8 +16,8 @@ enum Curve { Cosh, Sinh, Cos, Sin };
 using Scalar = std::complex<double>(std::complex<double>);
 
 /// Reports overflow of numbers without a zero, and doesn't read the thread's mode.
-template <class T, Curve F, Scalar scalar, Name N>
-struct SineOrCosine : Unary<std::complex<T>, N> {
+template <class T, Curve F, Scalar scalar>
+struct SineOrCosine : Unary<std::complex<T>> {
   using Environment = MaskedExceptions;
   using V = Vec<std::complex<T>>;
   using Mask = typename V::Mask;
@@ -65,9 +65,9 @@ struct SineOrCosine : Unary<std::complex<T>, N> {
 }  // namespace
 }  // namespace vm
 
-#define EXPORT(Func, scalar)                                                            \
-  EXPORT_UNARY(c, Func, EXHAynn, vm::SineOrCosine<float, vm::Func, scalar, "vc" #Func>) \
-  EXPORT_UNARY(z, Func, EXHAynn, vm::SineOrCosine<double, vm::Func, scalar, "vz" #Func>)
+#define EXPORT(Func, scalar)                                                \
+  EXPORT_UNARY(c, Func, EXHAynn, vm::SineOrCosine<float, vm::Func, scalar>) \
+  EXPORT_UNARY(z, Func, EXHAynn, vm::SineOrCosine<double, vm::Func, scalar>)
 EXPORT(Cosh, ozt_tup_kernel_ccosh_scalar)
 EXPORT(Sinh, ozt_tup_kernel_csinh_scalar)
 EXPORT(Cos, ozt_tup_kernel_ccos_scalar)

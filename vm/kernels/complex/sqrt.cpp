@@ -60,7 +60,7 @@ Parts<Vec<double>> parts(Vec<double> x, Vec<double> y) {
 }
 
 template <class T, Accuracy A, class E = Environment>
-struct Sqrt : Unary<std::complex<T>, ""> {
+struct Sqrt : Unary<std::complex<T>> {
   using Environment = E;
   using V = Vec<std::complex<T>>;
   using Mask = typename V::Mask;

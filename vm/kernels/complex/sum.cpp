@@ -21,8 +21,8 @@ struct Parts {
   }
 };
 
-template <class T, Sign sign, Name N>
-struct Sum : Binary<std::complex<T>, N> {
+template <class T, Sign sign>
+struct Sum : Binary<std::complex<T>> {
   using V = Vec<std::complex<T>>;
   using Mask = typename V::Mask;
   static constexpr int vectors = 4;
@@ -47,7 +47,7 @@ struct Sum : Binary<std::complex<T>, N> {
 };
 
 template <class T, Sign sign>
-struct PlainSum : Binary<std::complex<T>, ""> {
+struct PlainSum : Binary<std::complex<T>> {
   using V = Vec<std::complex<T>>;
   static constexpr int vectors = 4;
   V apply(V a, V b) const { return Parts<T, sign, sizeof(T) == sizeof(double)>::sum(a, b); }
@@ -55,11 +55,11 @@ struct PlainSum : Binary<std::complex<T>, ""> {
 }  // namespace
 }  // namespace vm
 
-EXPORT_BINARY(c, Add, L9HAynn, vm::Sum<float, vm::Plus, "vcAdd">)
+EXPORT_BINARY(c, Add, L9HAynn, vm::Sum<float, vm::Plus>)
 EXPORT_BINARY(c, Add, Z0EPnnn, vm::PlainSum<float, vm::Plus>)
-EXPORT_BINARY(c, Sub, L9HAynn, vm::Sum<float, vm::Minus, "vcSub">)
+EXPORT_BINARY(c, Sub, L9HAynn, vm::Sum<float, vm::Minus>)
 EXPORT_BINARY(c, Sub, Z0EPnnn, vm::PlainSum<float, vm::Minus>)
-EXPORT_BINARY(z, Add, Z0HAynn, vm::Sum<double, vm::Plus, "vzAdd">)
+EXPORT_BINARY(z, Add, Z0HAynn, vm::Sum<double, vm::Plus>)
 EXPORT_BINARY(z, Add, L9EPnnn, vm::PlainSum<double, vm::Plus>)
-EXPORT_BINARY(z, Sub, Z0HAynn, vm::Sum<double, vm::Minus, "vzSub">)
+EXPORT_BINARY(z, Sub, Z0HAynn, vm::Sum<double, vm::Minus>)
 EXPORT_BINARY(z, Sub, L9EPnnn, vm::PlainSum<double, vm::Minus>)

@@ -13,7 +13,7 @@
 namespace vm {
 namespace {
 template <class T, bool circular>
-struct Tangent : Unary<std::complex<T>, ""> {
+struct Tangent : Unary<std::complex<T>> {
   using Environment = MaskedExceptions;
   using V = Vec<std::complex<T>>;
   using Mask = typename V::Mask;

@@ -8,7 +8,7 @@
 namespace vm {
 namespace {
 template <Accuracy A>
-struct Erf : Unary<double, "vdErf"> {
+struct Erf : Unary<double> {
   static constexpr int vectors = 2;
 
   V apply(V x) const {

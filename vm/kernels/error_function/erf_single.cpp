@@ -9,8 +9,8 @@
 namespace vm {
 namespace {
 template <Accuracy A>
-struct Erf : Unary<float, "vsErf"> {
-  static constexpr int vectors = 2, stridedVectors = 2;
+struct Erf : Unary<float> {
+  static constexpr int vectors = 2;
 
   template <Compare C>
   V apply(V x) const {

@@ -56,12 +56,12 @@ template <Accuracy A>
 /// Both functions fall to 0, the normal distribution towards negative x. Their tables are scaled up, so that nothing
 /// leaves the normal numbers before the last step. That scales back, and on the other side of 0 it takes the tail from
 /// the whole.
-template <class T, Accuracy A, bool normal, Name N>
-struct Tail : Unary<T, N> {
+template <class T, Accuracy A, bool normal>
+struct Tail : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr bool single = sizeof(T) == 4;
-  static constexpr int vectors = A == HA ? 2 : 1, stridedVectors = 2;
+  static constexpr int vectors = A == HA ? 2 : 1;
 
   template <Compare C>
   [[gnu::always_inline]] Mask core(V x, V& r) const {
@@ -102,9 +102,9 @@ struct Tail : Unary<T, N> {
                                      : 0x1.b39dc41e48bfcp4;
 };
 template <class T, Accuracy A>
-using Erfc = Tail<T, A, false, sizeof(T) == 4 ? "vsErfc" : "vdErfc">;
+using Erfc = Tail<T, A, false>;
 template <class T, Accuracy A>
-using CdfNorm = Tail<T, A, true, sizeof(T) == 4 ? "vsCdfNorm" : "vdCdfNorm">;
+using CdfNorm = Tail<T, A, true>;
 }  // namespace
 }  // namespace vm
 

@@ -30,7 +30,7 @@ struct Part {
   }
 };
 
-struct SingleErfcx : Unary<float, "vsErfcx"> {
+struct SingleErfcx : Unary<float> {
   V apply(V x) const {
     const Doubles wide(x);
     return toSingle(Doubles(half(wide.first), half(wide.second)));
@@ -48,7 +48,7 @@ struct SingleErfcx : Unary<float, "vsErfcx"> {
   }
 };
 
-struct DoubleErfcx : Unary<double, "vdErfcx"> {
+struct DoubleErfcx : Unary<double> {
   V apply(V x) const {
     const V size = min(std::numeric_limits<double>::max(), abs(x));  // finite, so that t = 0 has no rest
     const V sum = size + 2.0, sumLow = min(size, 2.0) - (sum - max(size, 2.0));

@@ -12,11 +12,11 @@ namespace vm {
 namespace {
 constexpr double root2 = 0x1.6a09e667f3bcdp0, root2Low = -0x1.bdd3413b26456p-54;
 
-template <Inverted f, Accuracy A, Name N>
-struct Inverse : Unary<double, N> {
+template <Inverted f, Accuracy A>
+struct Inverse : Unary<double> {
   using V = Vec<double>;
   using Mask = V::Mask;
-  static constexpr int vectors = 2, stridedVectors = f == OfErf && A == EP ? 4 : 2;
+  static constexpr int vectors = 2;
 
   template <Compare C>
   [[gnu::always_inline]] Mask core(V x, V& r) const {
@@ -70,11 +70,11 @@ struct Inverse : Unary<double, N> {
   static constexpr auto& series = inverseErrorSeries<f == OfCdfNorm, power>;
 };
 template <Accuracy A>
-using ErfInv = Inverse<OfErf, A, "vdErfInv">;
+using ErfInv = Inverse<OfErf, A>;
 template <Accuracy A>
-using ErfcInv = Inverse<OfErfc, A, "vdErfcInv">;
+using ErfcInv = Inverse<OfErfc, A>;
 template <Accuracy A>
-using CdfNormInv = Inverse<OfCdfNorm, A, "vdCdfNormInv">;
+using CdfNormInv = Inverse<OfCdfNorm, A>;
 }  // namespace
 }  // namespace vm
 

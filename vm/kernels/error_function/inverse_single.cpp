@@ -8,8 +8,8 @@
 
 namespace vm {
 namespace {
-template <Inverted f, Accuracy A, Name N>
-struct Inverse : Unary<float, N> {
+template <Inverted f, Accuracy A>
+struct Inverse : Unary<float> {
   using V = Vec<float>;
   using Mask = V::Mask;
   static constexpr int vectors = 2;
@@ -66,11 +66,11 @@ struct Inverse : Unary<float, N> {
   }
 };
 template <Accuracy A>
-using ErfInv = Inverse<OfErf, A, "vsErfInv">;
+using ErfInv = Inverse<OfErf, A>;
 template <Accuracy A>
-using ErfcInv = Inverse<OfErfc, A, "vsErfcInv">;
+using ErfcInv = Inverse<OfErfc, A>;
 template <Accuracy A>
-using CdfNormInv = Inverse<OfCdfNorm, A, "vsCdfNormInv">;
+using CdfNormInv = Inverse<OfCdfNorm, A>;
 }  // namespace
 }  // namespace vm
 

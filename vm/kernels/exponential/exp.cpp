@@ -43,11 +43,11 @@ T expByTable(T x) {
 }
 
 template <class T, Accuracy A>
-struct Exp : Unary<T, sizeof(T) == sizeof(float) ? Name("vsExp") : Name("vdExp")> {
+struct Exp : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
-  static constexpr int vectors = 4, stridedVectors = A == HA ? (single ? 2 : 4) : single && A == EP ? 1 : 2;
+  static constexpr int vectors = 4;
   static constexpr bool silentSpecials = true;
 
   template <Compare C>

@@ -7,11 +7,10 @@
 namespace vm {
 namespace {
 template <class T>
-struct Exp2 : Unary<T, ""> {
+struct Exp2 : Unary<T> {
   using V = Vec<T>;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name = single ? "vsExp2" : "vdExp2";
-  static constexpr int vectors = 4, stridedVectors = single ? 2 : 4;
+  static constexpr int vectors = 4;
   static constexpr T ordinary = single ? 126 : 1022;
   static constexpr ExponentialRange<T> range = {.largest = single ? T(0x1.fffffep6) : T(0x1.fffffffffffffp9),
                                                 .normal = -ordinary,
@@ -35,11 +34,10 @@ template <>
 constexpr LogarithmOf2<double> log10of2<double> = {0x1.a934f0979a371p1, 0x1.34413509f79ffp-2, -0x1.9dc1da994fd21p-59};
 
 template <class T>
-struct Exp10 : Unary<T, ""> {
+struct Exp10 : Unary<T> {
   using V = Vec<T>;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name = single ? "vsExp10" : "vdExp10";
-  static constexpr int vectors = 4, stridedVectors = 2;
+  static constexpr int vectors = 4;
   static constexpr T ordinary = single ? T(0x1.2f703p5) : T(0x1.33a7146f72a41p8);
   static constexpr ExponentialRange<T> range = {.largest = single ? T(0x1.344134p5) : T(0x1.34413509f79fep8),
                                                 .normal = -ordinary,

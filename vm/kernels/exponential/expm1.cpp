@@ -7,10 +7,9 @@
 namespace vm {
 namespace {
 template <class T, Accuracy A>
-struct Expm1 : Unary<T, ""> {
+struct Expm1 : Unary<T> {
   using V = Vec<T>;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name = single ? "vsExpm1" : "vdExpm1";
   static constexpr int vectors = single ? 2 : 4;
   static constexpr T ordinary = single ? T(0x1.5a92d6p6) : T(0x1.61da04cbafe44p9);  // from here on the 1 is lost
   static constexpr ExponentialRange<T> range = {

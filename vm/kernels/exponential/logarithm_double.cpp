@@ -24,9 +24,9 @@ struct Logarithm {
 };
 
 template <Accuracy A>
-struct Ln : Unary<double, "vdLn">, Logarithm {
+struct Ln : Unary<double>, Logarithm {
   using V = Vec<double>;
-  static constexpr int vectors = 4, stridedVectors = A == EP ? 2 : 4;
+  static constexpr int vectors = 4;
 
   template <Compare C>
   Mask core(V x, V& y) const {
@@ -42,7 +42,7 @@ struct Ln : Unary<double, "vdLn">, Logarithm {
 };
 
 template <Accuracy A>
-struct Log1p : Unary<double, "vdLog1p">, Logarithm {
+struct Log1p : Unary<double>, Logarithm {
   using V = Vec<double>;
   static constexpr int vectors = 4;
 
@@ -60,8 +60,6 @@ struct Log1p : Unary<double, "vdLog1p">, Logarithm {
 /// What the steps of log10 and log2 take from their bases: logarithms of 2 and e, and the coefficients of
 /// log(1 + r) / r behind the first one.
 struct Decimal {
-  static constexpr const char* name = "vdLog10";
-  static constexpr int stridedVectors[] = {2, 4, 2};
   static constexpr double two = 0x1.34413509f79ffp-2, twoHigh = 0x1.34413509fp-2, twoLow = 0x1.e7fbcc47c4acdp-40;
   static constexpr double e = 0x1.bcb7b1526e50ep-2, eLow = 0x1.9a5fdaaf11825p-57, eForEP = 0x1.bcb7b1527e69p-2;
   static constexpr double la[] = {-0x1.bcb7b1526e4dbp-3, 0x1.287a7636f428cp-3, -0x1.bcb7b153c06a3p-4,
@@ -73,8 +71,6 @@ struct Decimal {
   static constexpr auto &nearest = log10Nearest<double, 16>, &high = log10High<double, 16>, &low = log10Low<double, 16>;
 };
 struct Dual {
-  static constexpr const char* name = "vdLog2";
-  static constexpr int stridedVectors[] = {4, 4, 2};
   static constexpr double two = 1, twoHigh = 1, twoLow = 0;
   static constexpr double e = 0x1.71547652b82fep0, eLow = 0x1.7bc726bb4732ep-56, eForEP = 0x1.71547652c58d9p0;
   static constexpr double ha[] = {-0x1.71547652b82fep-1, 0x1.ec709dc3a0328p-2,  -0x1.71547652b8064p-2,
@@ -89,10 +85,9 @@ struct Dual {
 };
 
 template <class Base, Accuracy A>
-struct Log : Unary<double, "">, Logarithm {
+struct Log : Unary<double>, Logarithm {
   using V = Vec<double>;
-  static constexpr const char* name = Base::name;
-  static constexpr int vectors = 4, stridedVectors = Base::stridedVectors[A];
+  static constexpr int vectors = 4;
 
   template <Compare C>
   Mask core(V x, V& y) const {

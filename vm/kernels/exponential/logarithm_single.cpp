@@ -71,7 +71,7 @@ alignas(64) constexpr float log2Quartic[4][16] = {
 };
 
 template <Accuracy A>
-struct Ln : Unary<float, "vsLn"> {
+struct Ln : Unary<float> {
   static constexpr int vectors = 4;
 
   template <Compare>
@@ -83,7 +83,7 @@ struct Ln : Unary<float, "vsLn"> {
 };
 
 template <Accuracy A>
-struct Log1p : Unary<float, "vsLog1p"> {
+struct Log1p : Unary<float> {
   static constexpr int vectors = 4;
 
   template <Compare>
@@ -98,7 +98,6 @@ struct Log1p : Unary<float, "vsLog1p"> {
 /// What the steps of log10 and log2 take from their bases: logarithms of 2 and e, and the other coefficients of
 /// log(1 + r) / r.
 struct Decimal {
-  static constexpr const char* name = "vsLog10";
   static constexpr float two = 0x1.344136p-2f, twoHigh = 0x1.344p-2f, twoLow = 0x1.3509f8p-18f;
   static constexpr float e = 0x1.bcb7b2p-2f, eLow = -0x1.71ba8p-27f;
   static constexpr float c1 = -0x1.bcb7b2p-3f, c2 = 0x1.2885acp-3f, c3 = -0x1.bcd3b6p-4f;
@@ -107,7 +106,6 @@ struct Decimal {
   static constexpr auto& quartic = log10Quartic;
 };
 struct Dual {
-  static constexpr const char* name = "vsLog2";
   static constexpr float two = 1, twoHigh = 1, twoLow = 0;
   static constexpr float e = 0x1.715476p0f, eLow = 0x1.255b2ep-26f;
   static constexpr float c1 = -0x1.715476p-1f, c2 = 0x1.ec833ap-2f, c3 = -0x1.716bbcp-2f;
@@ -117,8 +115,7 @@ struct Dual {
 };
 
 template <class Base, Accuracy A>
-struct Log : Unary<float, ""> {
-  static constexpr const char* name = Base::name;
+struct Log : Unary<float> {
   static constexpr int vectors = 4;
 
   template <Compare>

@@ -47,7 +47,7 @@ constexpr double tableFrom = 0x1p-3, eulersConstant = 0x1.2788cfc6fb619p-1;
   return y;
 }
 
-struct SingleExpInt1 : Unary<float, "vsExpInt1"> {
+struct SingleExpInt1 : Unary<float> {
   template <Compare C>
   Mask core(V x, V& y) const {
     const Doubles wide(min(x, 150.0f));  // 0 from 104 on
@@ -72,7 +72,7 @@ struct ShortExpInt1 : SingleExpInt1 {
 };
 
 template <Accuracy A>
-struct DoubleExpInt1 : Unary<double, "vdExpInt1"> {
+struct DoubleExpInt1 : Unary<double> {
   static constexpr double normal = 0x1.5eebb2f18d37bp9;  // greater x have subnormal results
 
   template <Compare C>

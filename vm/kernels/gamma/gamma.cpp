@@ -142,7 +142,7 @@ template <>
 constexpr Range<float> range<float> = {0x1p-128f, 0x1.18522p5f, -43, TupStatusUnderflow};
 
 template <class T>
-struct TGamma : Unary<T, sizeof(T) == sizeof(float) ? Name("vsTGamma") : Name("vdTGamma")> {
+struct TGamma : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;

@@ -67,15 +67,11 @@ constexpr auto ofNegative = []<class Low>(V x) __attribute__((always_inline)) {
 };
 
 template <class T>
-constexpr Name name = "vdLGamma";
-template <>
-constexpr Name name<float> = "vaZGamma";
-
-template <class T>
-struct LGamma : Unary<T, name<T>> {
+struct LGamma : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
+  static constexpr const char* name = single ? "vaZGamma" : "vdLGamma";
   static constexpr T largest = single ? 0x1.895f1ap121 : 0x1.754d9278b51a7p1014;  // with a finite result
   static constexpr T normal = std::numeric_limits<T>::min(), withFractions = single ? 0x1p23 : 0x1p52;
 

@@ -8,12 +8,11 @@
 namespace vm {
 namespace {
 template <class T, Accuracy A>
-struct Acosh : Unary<T, ""> {
+struct Acosh : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name = single ? "vsAcosh" : "vdAcosh";
-  static constexpr int vectors = 4, stridedVectors = single ? 2 : 4;
+  static constexpr int vectors = 4;
   static constexpr T huge = single ? 0x1p63 : 0x1p511;  // whose square is still finite, and doesn't miss the 1
 
   template <Compare C>

@@ -7,11 +7,11 @@
 namespace vm {
 namespace {
 template <class T, Accuracy A>
-struct Asinh : Unary<T, ""> {
+struct Asinh : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
-  static constexpr int vectors = 4, stridedVectors = single ? 2 : 4;
+  static constexpr int vectors = 4;
   static constexpr T huge = single ? 0x1p63 : 0x1p511;  // whose square is still finite, and doesn't miss the 1
   static constexpr T tiny = A == EP ? (single ? 0x1p-6 : 0x1p-14) : single ? 0x1p-12 : 0x1p-27;
 

@@ -10,12 +10,11 @@
 namespace vm {
 namespace {
 template <class T, Accuracy A>
-struct Atanh : Unary<T, ""> {
+struct Atanh : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name = single ? "vsAtanh" : "vdAtanh";
-  static constexpr int vectors = 4, stridedVectors = single ? 2 : 4;
+  static constexpr int vectors = 4;
 
   template <Compare C>
   Mask core(V x, V& y) const {

@@ -30,13 +30,12 @@ template <>
 constexpr float oddPart<Cosh, float>[] = {0x1.55559ap-3f};
 
 template <class T, Function F, Accuracy A>
-struct OfBothPowers : Unary<T, ""> {
+struct OfBothPowers : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   using Bits = typename V::Bits;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name = F == Cosh ? (single ? "vsCosh" : "vdCosh") : (single ? "vsSinh" : "vdSinh");
-  static constexpr int vectors = 4, stridedVectors = single ? 2 : 4;
+  static constexpr int vectors = 4;
   /// The powers of greater arguments would overflow; from the second number on the results do.
   static constexpr T limit = single ? 0x1.5d589cp6 : 0x1.61d99ffffffffp9,
                      overflow = single ? 0x1.65a9fap6 : 0x1.633ce8fb9f87ep9;

@@ -10,12 +10,12 @@
 namespace vm {
 namespace {
 template <class T, Accuracy A>
-struct Tanh : Unary<T, ""> {
+struct Tanh : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   using Bits = typename V::Bits;
   static constexpr bool single = V::count == 16;
-  static constexpr int vectors = 4, stridedVectors = single ? 2 : 4;
+  static constexpr int vectors = 4;
 
   template <Compare>
   Mask core(V x, V& y) const {
@@ -64,8 +64,8 @@ struct Tanh : Unary<T, ""> {
 
 /// The comparison raises the flag of NaNs.
 template <>
-struct Tanh<float, EP> : Unary<float, ""> {
-  static constexpr int vectors = 4, stridedVectors = 2;
+struct Tanh<float, EP> : Unary<float> {
+  static constexpr int vectors = 4;
 
   template <Compare C>
   V apply(V x) const {

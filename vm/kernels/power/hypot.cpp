@@ -5,7 +5,7 @@
 namespace vm {
 namespace {
 template <class T, Accuracy A>
-struct Hypot : Binary<T, "">, Hypotenuse<T, A> {
+struct Hypot : Binary<T>, Hypotenuse<T, A> {
   using V = Vec<T>;
   static constexpr int vectors = 4;
 };

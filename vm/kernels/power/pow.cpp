@@ -10,11 +10,11 @@
 namespace vm {
 namespace {
 template <class T, Accuracy A>
-struct OfTwoArrays : Binary<T, ""> {
+struct OfTwoArrays : Binary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
-  static constexpr int vectors = 4, stridedVectors = single ? 2 : 4;
+  static constexpr int vectors = 4;
 
   template <Compare C>
   Mask core(V a, V b, V& y) const {
@@ -26,7 +26,6 @@ template <class T, Accuracy A>
 struct Pow : OfTwoArrays<T, A> {
   using typename OfTwoArrays<T, A>::V;
   using typename OfTwoArrays<T, A>::Mask;
-  static constexpr const char* name = V::count == 16 ? "vsPow" : "vdPow";
 
   Mask settle(V a, V b, V& y, Mask special) const { return settlePower<A>(a, b, y, special); }
   int special(T a, T b, T& y) const {
@@ -40,7 +39,6 @@ template <class T, Accuracy A>
 struct Powr : OfTwoArrays<T, A> {
   using typename OfTwoArrays<T, A>::V;
   using typename OfTwoArrays<T, A>::Mask;
-  static constexpr const char* name = V::count == 16 ? "vsPowr" : "vdPowr";
 
   Mask settle(V a, V b, V& y, Mask special) const {
     const Mask zero = special & isAny<Zero>(a) & less<Compare::Quiet>(T(0), b);

@@ -7,7 +7,7 @@
 namespace vm {
 namespace {
 template <class T, Accuracy A>
-struct Pow2o3 : Unary<T, ""> {
+struct Pow2o3 : Unary<T> {
   using V = Vec<T>;
   static constexpr int vectors = 4;
 

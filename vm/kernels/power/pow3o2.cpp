@@ -10,12 +10,11 @@
 namespace vm {
 namespace {
 template <class T, Accuracy A>
-struct Pow3o2 : Unary<T, ""> {
+struct Pow3o2 : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   using Bits = typename V::Bits;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name = single ? "vsPow3o2" : "vdPow3o2";
   static constexpr int vectors = 2;
 
   template <Compare>

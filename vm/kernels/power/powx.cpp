@@ -10,7 +10,7 @@ namespace vm {
 namespace {
 /// Whole exponents take the size of a, and odd ones its sign.
 template <class T, Accuracy A, bool isWhole>
-struct Powx : Unary<T, ""> {
+struct Powx : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr const char* name = V::count == 16 ? "vsPowx" : "vdPowx";
@@ -31,7 +31,7 @@ struct Powx : Unary<T, ""> {
 
 /// x·(x·(…·x)) with so many factors: ordinary products, which leave their flags, one after the other.
 template <class T>
-struct Product : Unary<T, ""> {
+struct Product : Unary<T> {
   using V = Vec<T>;
   static constexpr int vectors = 4;
   int factors;

@@ -7,7 +7,7 @@
 namespace vm {
 namespace {
 template <class T, Accuracy A>
-struct Cbrt : Unary<T, ""> {
+struct Cbrt : Unary<T> {
   using V = Vec<T>;
   static constexpr int vectors = 2;
 

@@ -6,10 +6,9 @@
 namespace vm {
 namespace {
 template <class T, Accuracy A>
-struct Inv : Unary<T, ""> {
+struct Inv : Unary<T> {
   using V = Vec<T>;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name = single ? "vsInv" : "vdInv";
   static constexpr int vectors = 2;
   static constexpr int steps = (single ? 0 : 1) + (A == EP ? 0 : 1);
 

@@ -8,10 +8,9 @@
 namespace vm {
 namespace {
 template <class T, Accuracy A>
-struct InvCbrt : Unary<T, ""> {
+struct InvCbrt : Unary<T> {
   using V = Vec<T>;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name = single ? "vsInvCbrt" : "vdInvCbrt";
   static constexpr int vectors = 2;
 
   template <Compare>

@@ -10,10 +10,9 @@
 namespace vm {
 namespace {
 template <class T, Accuracy A>
-struct InvSqrt : Unary<T, ""> {
+struct InvSqrt : Unary<T> {
   using V = Vec<T>;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name = single ? "vsInvSqrt" : "vdInvSqrt";
   static constexpr int vectors = 2;
 
   template <Compare>

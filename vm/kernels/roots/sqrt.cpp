@@ -8,12 +8,11 @@
 namespace vm {
 namespace {
 template <class T, Accuracy A>
-struct Sqrt : Unary<T, ""> {
+struct Sqrt : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name = single ? "vsSqrt" : "vdSqrt";
-  static constexpr int vectors = 2, stridedVectors = single ? 2 : 4;
+  static constexpr int vectors = 2;
 
   template <Compare C>
   Mask core(V x, V& root) const {

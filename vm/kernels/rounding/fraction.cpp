@@ -20,7 +20,7 @@ struct Split {
 };
 
 template <class T>
-struct Frac : Unary<T, "">, Split<T> {
+struct Frac : Unary<T>, Split<T> {
   using V = Vec<T>;
   static constexpr int vectors = 2;
 
@@ -33,7 +33,7 @@ struct Frac : Unary<T, "">, Split<T> {
 };
 
 template <class T>
-struct Modf : TwoResults<T, "">, Split<T> {
+struct Modf : TwoResults<T>, Split<T> {
   using V = Vec<T>;
   static constexpr int vectors = 2;
 

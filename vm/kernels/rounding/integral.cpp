@@ -4,7 +4,7 @@
 namespace vm {
 namespace {
 template <class T, int Direction>
-struct Integral : Unary<T, ""> {
+struct Integral : Unary<T> {
   using V = Vec<T>;
   static constexpr int vectors = 64 / V::count;
   V apply(V x) const { return integral<Direction>(x); }

@@ -4,10 +4,10 @@
 namespace vm {
 namespace {
 template <class T>
-struct Round : Unary<T, ""> {
+struct Round : Unary<T> {
   using V = Vec<T>;
   static constexpr bool single = V::count == 16;
-  static constexpr int vectors = 2, stridedVectors = single ? 2 : 1;
+  static constexpr int vectors = 2;
 
   template <Compare C>
   V apply(V x) const {

@@ -5,11 +5,11 @@
 namespace vm {
 /// cos x + i sin x by the steps of a function that gives both. Nothing is reported.
 template <class Both>
-struct Cis : Unary<typename Both::Argument, "", std::complex<typename Both::Argument>> {
+struct Cis : Unary<typename Both::Argument, std::complex<typename Both::Argument>> {
   using T = typename Both::Argument;
   using V = Vec<std::complex<T>>;
   using Mask = typename V::Mask;
-  static constexpr int vectors = Both::vectors, stridedVectors = 32 / V::count;
+  static constexpr int vectors = Both::vectors;
 
   template <Compare C>
   Mask core(Vec<T> x, V& y) const {

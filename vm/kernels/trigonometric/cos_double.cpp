@@ -8,8 +8,8 @@
 namespace vm {
 namespace {
 template <Accuracy A>
-struct Cos : Unary<double, "vdCos"> {
-  static constexpr int vectors = 2, stridedVectors = 4;
+struct Cos : Unary<double> {
+  static constexpr int vectors = 2;
 
   template <Compare C>
   Mask core(V x, V& y) const {

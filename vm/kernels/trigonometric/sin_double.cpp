@@ -9,8 +9,8 @@
 namespace vm {
 namespace {
 template <Accuracy A>
-struct Sin : Unary<double, "vdSin"> {
-  static constexpr int vectors = 2, stridedVectors = 4;
+struct Sin : Unary<double> {
+  static constexpr int vectors = 2;
 
   template <Compare C>
   Mask core(V x, V& y) const {

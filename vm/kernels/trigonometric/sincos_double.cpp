@@ -11,8 +11,8 @@
 namespace vm {
 namespace {
 template <Accuracy A>
-struct SinCos : TwoResults<double, "vdSinCos"> {
-  static constexpr int vectors = A == HA ? 1 : 2, stridedVectors = A == EP ? 2 : 4;
+struct SinCos : TwoResults<double> {
+  static constexpr int vectors = A == HA ? 1 : 2;
 
   template <Compare C>
   Mask core(V x, V& s, V& c) const {

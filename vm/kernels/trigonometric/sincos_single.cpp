@@ -9,8 +9,8 @@
 namespace vm {
 namespace {
 template <Accuracy A>
-struct SinCos : TwoResults<float, "vsSinCos"> {
-  static constexpr int vectors = 2, stridedVectors = A == HA ? 2 : 1;
+struct SinCos : TwoResults<float> {
+  static constexpr int vectors = 2;
 
   template <Compare C>
   Mask core(V x, V& s, V& c) const {

@@ -5,7 +5,7 @@
 namespace vm {
 namespace {
 template <class T>
-struct SinCospi : TwoResults<T, ""> {
+struct SinCospi : TwoResults<T> {
   using V = Vec<T>;
   static constexpr int vectors = 2;
 

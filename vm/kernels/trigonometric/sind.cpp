@@ -10,12 +10,11 @@
 namespace vm {
 namespace {
 template <class T, Wave W, Accuracy A>
-struct OfDegrees : Unary<T, ""> {
+struct OfDegrees : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
-  static constexpr const char* name = W == Sine ? (single ? "vsSind" : "vdSind") : (single ? "vsCosd" : "vdCosd");
-  static constexpr int vectors = 4, stridedVectors = single || (W == Cosine && A == HA) ? 2 : 4;
+  static constexpr int vectors = 4;
   /// Up to here the rest and the number of half turns are exact; double sines are as good as HA sooner.
   static constexpr T limit = A == HA ? largestInDegrees<T> : single ? 0x1.00005ap24 : W == Sine ? 0x1p26 : 0x1p52;
 

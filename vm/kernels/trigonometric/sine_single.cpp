@@ -9,7 +9,7 @@
 namespace vm {
 namespace {
 template <Wave W, Accuracy A>
-struct SineWave : Unary<float, W == Sine ? "vsSin" : "vsCos"> {
+struct SineWave : Unary<float> {
   using V = Vec<float>;
   using Mask = V::Mask;
   static constexpr int vectors = 2;

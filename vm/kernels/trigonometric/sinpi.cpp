@@ -22,10 +22,10 @@ constexpr double sineOfPart<double, LA>[] = {0x1.921fb54442d18p1,   -0x1.4abbce6
                                              0x1.e8f3677c334d3p-12, -0x1.6f7ad23b5cd51p-16, 0x1.9d46b06ce620ep-21};
 
 template <class T, Wave W, Accuracy A>
-struct OfHalfTurns : Unary<T, ""> {
+struct OfHalfTurns : Unary<T> {
   using V = Vec<T>;
   static constexpr bool single = V::count == 16;
-  static constexpr int steps = A == HA ? 16 : 1, vectors = 4, stridedVectors = single || A == HA ? 2 : 4;
+  static constexpr int steps = A == HA ? 16 : 1, vectors = 4;
 
   template <Compare C>
   V apply(V x) const {

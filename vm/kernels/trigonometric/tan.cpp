@@ -8,12 +8,12 @@
 
 namespace vm {
 namespace {
-template <Accuracy A, class T, Name N>
-struct TanOf : Unary<T, N> {
+template <Accuracy A, class T>
+struct TanOf : Unary<T> {
   using V = Vec<T>;
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
-  static constexpr int steps = tangentSteps<T>, vectors = 2, stridedVectors = single ? 2 : 4;
+  static constexpr int steps = tangentSteps<T>, vectors = 2;
   static constexpr T largestByParts = single ? 0x1p16 : 0x1p38;
 
   template <Compare C>
@@ -25,9 +25,9 @@ struct TanOf : Unary<T, N> {
   int special(T x, T& y) const { return withoutLimit(x, y); }
 };
 template <Accuracy A>
-using SingleTan = TanOf<A, float, "vsTan">;
+using SingleTan = TanOf<A, float>;
 template <Accuracy A>
-using DoubleTan = TanOf<A, double, "vdTan">;
+using DoubleTan = TanOf<A, double>;
 }  // namespace
 }  // namespace vm
 

@@ -7,10 +7,10 @@
 namespace vm {
 namespace {
 template <class T, Accuracy A>
-struct Tanpi : Unary<T, ""> {
+struct Tanpi : Unary<T> {
   using V = Vec<T>;
   static constexpr bool single = V::count == 16;
-  static constexpr int vectors = 4, stridedVectors = !single ? 4 : A == EP ? 1 : 2;
+  static constexpr int vectors = 4;
 
   template <Compare C>
   V apply(V x) const {
