@@ -12,7 +12,8 @@
 /// the plain operations of the compiler on `.v`.
 namespace simd {
 
-/// How a test for special lanes treats a NaN: signalling tests raise the invalid flag, quiet ones raise nothing.
+/// How a comparison treats a NaN: a signalling one, as tests for special lanes are, raises the invalid flag, a quiet
+/// one raises nothing.
 enum class Compare { Signalling, Quiet };
 
 inline constexpr int nearestEven = _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC;
@@ -120,11 +121,8 @@ LANES_INTEGER(std::uint64_t, 64, __mmask8)
     /** b when one of them is a NaN. */                                                                           \
     friend Vec min(Vec a, Vec b) { return _mm512_min_round_##P(a.v, b.v, _MM_FROUND_NO_EXC); }                    \
     friend Vec max(Vec a, Vec b) { return _mm512_max_round_##P(a.v, b.v, _MM_FROUND_NO_EXC); }                    \
-    /** The same where a NaN raises the invalid flag if comparisons are to do so. */                              \
-    template <Compare C>                                                                                          \
-    friend Vec min(Vec a, Vec b) {                                                                                \
-      return C == Compare::Signalling ? Vec(_mm512_min_##P(a.v, b.v)) : min(a, b);                                \
-    }                                                                                                             \
+    /** The same, and a NaN raises the invalid flag. */                                                           \
+    friend Vec signallingMin(Vec a, Vec b) { return _mm512_min_##P(a.v, b.v); }                                   \
     /** 1/a and 1/√a with a relative error below 2^-14, exact for powers of two (of four). */                   \
     friend Vec reciprocalEstimate(Vec a) { return _mm512_rcp14_##P(a.v); }                                        \
     friend Vec reciprocalRootEstimate(Vec a) { return _mm512_rsqrt14_##P(a.v); }                                  \
@@ -155,18 +153,18 @@ LANES_INTEGER(std::uint64_t, 64, __mmask8)
     friend Vec compress(M m, Vec a) { return _mm512_maskz_compress_##P(m, a.v); }                                 \
     friend Vec expand(M m, Vec packed, Vec others) { return _mm512_mask_expand_##P(others.v, m, packed.v); }      \
     /** Ordered comparisons: false for a NaN. */                                                                  \
-    template <Compare C>                                                                                          \
+    template <Compare C = Compare::Signalling>                                                                    \
     friend M less(Vec a, Vec b) {                                                                                 \
       if constexpr (C == Compare::Signalling) return _mm512_cmp_##P##_mask(a.v, b.v, _CMP_LT_OS);                 \
       return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_LT_OQ, _MM_FROUND_NO_EXC);                                \
     }                                                                                                             \
-    template <Compare C>                                                                                          \
+    template <Compare C = Compare::Signalling>                                                                    \
     friend M lessEqual(Vec a, Vec b) {                                                                            \
       if constexpr (C == Compare::Signalling) return _mm512_cmp_##P##_mask(a.v, b.v, _CMP_LE_OS);                 \
       return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_LE_OQ, _MM_FROUND_NO_EXC);                                \
     }                                                                                                             \
     /** True for a NaN. */                                                                                        \
-    template <Compare C>                                                                                          \
+    template <Compare C = Compare::Signalling>                                                                    \
     friend M notLess(Vec a, Vec b) {                                                                              \
       if constexpr (C == Compare::Signalling) return _mm512_cmp_##P##_mask(a.v, b.v, _CMP_NLT_US);                \
       return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_NLT_UQ, _MM_FROUND_NO_EXC);                               \
@@ -175,17 +173,16 @@ LANES_INTEGER(std::uint64_t, 64, __mmask8)
     friend M unordered(Vec a, Vec b) {                                                                            \
       return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_UNORD_Q, _MM_FROUND_NO_EXC);                              \
     }                                                                                                             \
-    template <Compare C>                                                                                          \
+    template <Compare C = Compare::Signalling>                                                                    \
     friend M notLessEqual(Vec a, Vec b) {                                                                         \
       if constexpr (C == Compare::Signalling) return _mm512_cmp_##P##_mask(a.v, b.v, _CMP_NLE_US);                \
       return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_NLE_UQ, _MM_FROUND_NO_EXC);                               \
     }                                                                                                             \
     friend M equal(Vec a, Vec b) { return _mm512_cmp_round_##P##_mask(a.v, b.v, _CMP_EQ_OQ, _MM_FROUND_NO_EXC); } \
-    /** Compares for nothing but the flags, where C asks for them: subnormal lanes raise theirs, signalling NaNs  \
-        (or all, with _CMP_EQ_OS) the invalid flag. */                                                            \
-    template <Compare C, int Predicate = _CMP_EQ_OQ>                                                              \
+    /** Compares for nothing but the flags: subnormal lanes raise theirs, signalling NaNs the invalid flag (with  \
+        _CMP_EQ_OS all NaNs do). */                                                                               \
+    template <int Predicate = _CMP_EQ_OQ>                                                                         \
     friend void raiseFlags(Vec a) {                                                                               \
-      if constexpr (C == Compare::Quiet) return;                                                                  \
       const M mask = _mm512_cmp_##P##_mask(a.v, a.v, Predicate);                                                  \
       asm volatile("" : : "kr"(mask));                                                                            \
     }                                                                                                             \

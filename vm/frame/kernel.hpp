@@ -12,13 +12,13 @@
 ///
 ///     template <Accuracy A> struct Exp : Unary<float> {
 ///       static constexpr int vectors = 2;
-///       template <Compare C> Mask core(V x, V& y) const;   // every lane; returns the special ones
-///       int special(float x, float& y) const;              // one special lane; returns its status
+///       Mask core(V x, V& y) const;            // every lane; returns the special ones
+///       int special(float x, float& y) const;  // one special lane; returns its status
 ///     };
 ///     EXPORT_UNARY(s, Exp, Z0HAynn, Exp<HA>)
 ///
 /// What a function may say, beside its class (Unary, Binary, TwoResults):
-///   V apply(V x…)                      in place of `core`, when no lane is ever special; may take a Compare too
+///   V apply(V x…)                      in place of `core`, when no lane is ever special
 ///   void apply(V x…, V& r1, V& r2)     the same with two results
 ///   Mask settle(V x…, V& y…, Mask)     settles some of the special lanes at once and returns those that remain
 ///   void large(V x, V& y…)             in its place, when infinities and NaNs are all that remains; one argument only
@@ -65,8 +65,7 @@ class Kernel {
   using R = Vec<Result>;
   static constexpr int lanes = R::count, arguments = F::arguments, results = F::results;
   static constexpr std::uint64_t allLanes = ~0ull >> (64 - lanes);
-  static constexpr bool applyCompares = requires { &F::template apply<Compare::Quiet>; };
-  static constexpr bool neverSpecial = applyCompares || requires { &F::apply; };
+  static constexpr bool neverSpecial = requires { &F::apply; };
   static constexpr bool settlesLarge = requires { &F::large; };
   static_assert(!settlesLarge || arguments == 1);
 
@@ -189,9 +188,9 @@ class Kernel {
       Pass pass, test;
       pass.x[0] = test.x[0] = load(part.x[0] + i);
       // First for the test alone: where no lane is ordinary, the rest of the arithmetic isn't needed.
-      const auto mask = static_cast<typename R::Mask>(vectorPath<Compare::Signalling>(f, test));
+      const auto mask = static_cast<typename R::Mask>(vectorPath(f, test));
       if (mask != allLanes) {
-        vectorPath<Compare::Signalling>(f, pass);
+        vectorPath(f, pass);
         for (int j = 0; j < results; ++j) store(part.y[j] + i, pass.y[j]);
       }
       large.add(mask, pass.x[0]);
@@ -228,7 +227,7 @@ class Kernel {
                                          : load(part.x[j] + i + v * lanes);
 #pragma GCC unroll 8
     for (int v = 0; v < V; ++v) {
-      std::uint64_t mask = vectorPath<Compare::Signalling>(f, pass[v]);
+      std::uint64_t mask = vectorPath(f, pass[v]);
       if constexpr (finish) leaveMaskRegister(mask);
       special |= mask << (v * lanes);
     }
@@ -279,7 +278,7 @@ class Kernel {
     for (long i = 0; i < whole; i += lanes) {
       Pass pass;
       for (int j = 0; j < arguments; ++j) pass.x[j] = gather(call.a[j].at(i), call.a[j].increment);
-      vectorPath<Compare::Signalling>(f, pass);
+      vectorPath(f, pass);
       for (int j = 0; j < results; ++j) scatter(call.r[j].at(i), call.r[j].increment, pass.y[j]);
     }
   }
@@ -296,21 +295,18 @@ class Kernel {
   }
 
   /// The function's vector arithmetic; returns the special lanes.
-  template <Compare C>
   [[gnu::always_inline]] static std::uint64_t vectorPath(const F& f, Pass& p) {
     if constexpr (neverSpecial) {
-      if constexpr (applyCompares)
-        p.y[0] = f.template apply<C>(p.x[0]);
-      else if constexpr (arguments == 2)
+      if constexpr (arguments == 2)
         p.y[0] = f.apply(p.x[0], p.x[1]);
       else if constexpr (results == 2)
         f.apply(p.x[0], p.y[0], p.y[1]);
       else
         p.y[0] = f.apply(p.x[0]);
       return 0;
-    } else if constexpr (requires { &F::template core<C>; }) {
+    } else if constexpr (requires { &F::core; }) {
       return onAll(
-          [&](auto&... xy) __attribute__((always_inline)) { return f.template core<C>(xy...); }, p.x, p.y);
+          [&](auto&... xy) __attribute__((always_inline)) { return f.core(xy...); }, p.x, p.y);
     } else {
       return allLanes;  // scalar code for every element
     }

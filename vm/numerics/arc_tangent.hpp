@@ -145,7 +145,7 @@ typename Vec<T>::Mask isTiny(Vec<T> a, T least) {
 
 /// The angle of (x, y), with the sign of y. Returns the points that are left for angleOfAnyPoint(): those with a number
 /// that may take a step out of the ordinary range, and NaNs.
-template <Accuracy A, Unit U, Compare C, class T>
+template <Accuracy A, Unit U, Compare C = Compare::Signalling, class T>
 [[gnu::always_inline]] inline typename Vec<T>::Mask angleOfPoint(Vec<T> y, Vec<T> x, Vec<T>& result) {
   using V = Vec<T>;
   // In HA quotients must not be tiny either.

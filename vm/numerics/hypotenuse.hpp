@@ -18,7 +18,6 @@ struct Hypotenuse {
   using Bits = typename V::Bits;
   static constexpr bool single = V::count == 16;
 
-  template <Compare>
   Mask core(V a, V b, V& y) const {
     const V squares = root<A>(a, b, y);
     // The sum has to be normal, and so far above the subnormal numbers that a smaller square which is flushed among

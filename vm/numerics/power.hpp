@@ -72,7 +72,7 @@ template <Accuracy A, class T>
 }
 
 /// a^b for positive a; returns the lanes in which it isn't an ordinary number, whatever the reason.
-template <Accuracy A, Compare C, class T>
+template <Accuracy A, Compare C = Compare::Signalling, class T>
 [[gnu::always_inline]] inline typename Vec<T>::Mask power(Vec<T> a, Vec<T> b, Vec<T>& y) {
   constexpr T normal = Vec<T>::count == 16 ? 126 : 1022;  // smaller |b log2 a| give normal results
   const auto [high, low] = exponentOfPower<A>(a, b);

@@ -12,7 +12,6 @@ struct ArcCosine : Unary<T> {
   static constexpr bool single = V::count == 16;
   static constexpr int vectors = 4;
 
-  template <Compare C>
   Mask core(V x, V& y) const {
     const V a = abs(x);
     const ArcSeries<A, T> series(a);
@@ -21,7 +20,7 @@ struct ArcCosine : Unary<T> {
       return select(series.large, select(negative, V(half), V(T(0))), V(quarter));
     };
     y = series.template addedTo<U>(base, select(series.large, series.s, -series.s) ^ signOf(x));
-    return ~lessEqual<C>(a, V(T(1)));
+    return ~lessEqual(a, V(T(1)));
   }
   /// NaNs keep their sign, which the steps may have changed.
   Mask settle(V x, V& y, Mask special) const {

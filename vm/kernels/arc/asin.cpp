@@ -11,13 +11,12 @@ struct ArcSine : Unary<T> {
   static constexpr bool single = V::count == 16;
   static constexpr int vectors = 4;
 
-  template <Compare C>
   typename V::Mask core(V x, V& y) const {
     const V a = abs(x);
     const ArcSeries<A, T> series(a);
     const auto base = [&](T quarter, T) { return select(series.large, V(quarter), V(T(0))); };
     y = series.template addedTo<U>(base, select(series.large, -series.s, series.s)) | signOf(x);
-    return less<C>(V(T(1)), a);
+    return less(V(T(1)), a);
   }
   int special(T x, T& y) const { return noSine(x, y); }
 };

@@ -11,9 +11,8 @@ struct ArcTangent : Unary<T> {
   static constexpr bool single = V::count == 16;
   static constexpr int vectors = 4;
 
-  template <Compare C>
   V apply(V x) const {
-    const V a = min<C>(V(T(0x1p60)), abs(x));  // already a quarter turn
+    const V a = signallingMin(V(T(0x1p60)), abs(x));  // already a quarter turn
     return angle<A, U>(TurnedPoint<T>(a, V(T(1)))) | signOf(x);
   }
 };
@@ -29,7 +28,6 @@ struct AccurateAtanpi : Unary<T> {
   using Mask = typename V::Mask;
   static constexpr int vectors = 4;
 
-  template <Compare>
   Mask core(V x, V& y) const {
     const V a = min(V(T(0x1p60)), abs(x)), size = angle<HA, HalfTurns>(TurnedPoint<T>(a, V(T(1))));
     y = size | signOf(x);

@@ -12,9 +12,8 @@ struct ArcTangent2 : Binary<T> {
   static constexpr bool single = V::count == 16;
   static constexpr int vectors = 4;
 
-  template <Compare C>
   Mask core(V y, V x, V& r) const {
-    constexpr Compare how = A == HA && U == HalfTurns ? Compare::Quiet : C;
+    constexpr Compare how = A == HA && U == HalfTurns ? Compare::Quiet : Compare::Signalling;
     return angleOfPoint<A, U, how>(y, x, r);
   }
   Mask settle(V y, V x, V& r, Mask special) const {

@@ -12,7 +12,6 @@ struct Div : Binary<T> {
   static constexpr int vectors = 4;
   static constexpr int terms = (single ? 0 : 2) + (A == EP ? 0 : single ? 1 : 2);  // of the series behind the 1
 
-  template <Compare>
   typename V::Mask core(V a, V b, V& y) const {
     if constexpr (A == HA) {
       y = a / b;

@@ -22,7 +22,6 @@ struct Extreme : Choice<T> {
   using V = Vec<T>;
   static constexpr int vectors = 4;
 
-  template <Compare>
   typename V::Mask core(V a, V b, V& y) const {
     y = Greater ? max(a, b) : min(a, b);
     return unordered(a, b);
@@ -35,10 +34,9 @@ struct ExtremeMagnitude : Choice<T> {
   using V = Vec<T>;
   static constexpr int vectors = 2;
 
-  template <Compare C>
   typename V::Mask core(V a, V b, V& y) const {
     const V x = Greater ? a : b, limit = abs(Greater ? b : a);
-    const typename V::Mask above = notLess<C>(x, limit), below = notLessEqual<C>(-limit, x);
+    const typename V::Mask above = notLess(x, limit), below = notLessEqual(-limit, x);
     y = select(above, a, select(below, a, b));
     return above & below;  // as a NaN is
   }
@@ -50,9 +48,8 @@ struct Fdim : Binary<T> {
   using V = Vec<T>;
   static constexpr int vectors = 2;
 
-  template <Compare C>
   typename V::Mask core(V a, V b, V& y) const {
-    y = select(less<C>(b, a), a - b, V(T(0)));
+    y = select(less(b, a), a - b, V(T(0)));
     return unordered(a, b);
   }
   void special(T a, T b, T& y) const { y = isNaN(b) ? b - a : a - b; }

@@ -19,7 +19,6 @@ struct NextAfter : Binary<T> {
   static constexpr bool single = V::count == 16;
   static constexpr int vectors = 2;
 
-  template <Compare>
   Mask core(V a, V b, V& y) const {
     using Bits = typename V::Bits;
     const Mask away = less<Compare::Quiet>(abs(a), abs(b)) & (bits(signOf(a ^ b)) == Bits(0));
@@ -56,7 +55,6 @@ struct Logb : Unary<T> {
   static constexpr bool single = V::count == 16;
   static constexpr int vectors = 2;
 
-  template <Compare>
   typename V::Mask core(V x, V& y) const {
     y = exponent(x);
     return notNormal(x);

@@ -18,7 +18,6 @@ struct Rest : Binary<T> {
   static constexpr bool single = V::count == 16;
   static constexpr int vectors = 1;
 
-  template <Compare C>
   Mask core(V a, V b, V& y) const {
     constexpr T farthest = single ? 21 : 50;               // binary orders from b to a
     constexpr T smallest = single ? 0x1p-100f : 0x1p-967;  // rests of greater b are no subnormal numbers on the way
@@ -34,7 +33,7 @@ struct Rest : Binary<T> {
     else
       y = select(less<Compare::Quiet>(r, T(0)), r + z, r);
     y = select(equal(y, T(0)), V(T(0)), y) ^ signOf(a);
-    return unfit | notLessEqual<C>(exponent(x) - exponent(z), farthest) | less<Compare::Quiet>(z, smallest);
+    return unfit | notLessEqual(exponent(x) - exponent(z), farthest) | less<Compare::Quiet>(z, smallest);
   }
 
   int special(T a, T b, T& y) const {

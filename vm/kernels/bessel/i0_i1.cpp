@@ -31,7 +31,6 @@ struct I : Unary<T> {
   using Mask = typename V::Mask;
   static constexpr bool single = V::count == 16;
 
-  template <Compare C>
   Mask core(V x, V& y) const {
     const V size = abs(x);
     y = inDoubles(ofPositive<order>, size);
@@ -40,7 +39,7 @@ struct I : Unary<T> {
       y = select(less<Compare::Quiet>(size, small), size * T(0.5), y) | signOf(x);
       if constexpr (single) y = y + T(0);  // a single result of 0 has no sign
     }
-    return notLessEqual<C>(size, largest<T, order>);
+    return notLessEqual(size, largest<T, order>);
   }
   int special(T x, T& y) const {
     const T size = std::fabs(x) + T(INFINITY);

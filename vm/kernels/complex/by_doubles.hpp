@@ -42,7 +42,6 @@ struct ByDoubles : Unary<std::complex<T>> {
   using V = Vec<std::complex<T>>;
   static constexpr int vectors = 2;
 
-  template <Compare>
   typename V::Mask core(V z, V& r) const {
     if constexpr (std::is_same_v<T, double>)
       r = F::template of<Vec<double>>(z.re(), z.im());

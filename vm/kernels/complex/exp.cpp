@@ -14,10 +14,9 @@ struct Exp : Unary<std::complex<T>> {
   using Mask = typename V::Mask;
   static constexpr int vectors = 1;
 
-  template <Compare C>
   [[gnu::always_inline]] Mask core(V z, V& r) const {
     r = exponentialOfComplex<A>(z.re(), z.im(), reduceByParts<16, true>(z.im()));
-    return needsCare(z, r) | ~lessEqual<C>(abs(z.im()), Vec<T>(largestByParts<T>));
+    return needsCare(z, r) | ~lessEqual(abs(z.im()), Vec<T>(largestByParts<T>));
   }
   Mask settle(V z, V& r, Mask special) const {
     r = select(special, exponentialOfComplex<A>(z.re(), z.im(), reduceLarge(z.im())), r);

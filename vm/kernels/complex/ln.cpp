@@ -15,11 +15,10 @@ struct Ln : Unary<std::complex<T>> {
   using Mask = typename V::Mask;
   static constexpr int vectors = 1;
 
-  template <Compare C>
   [[gnu::always_inline]] Mask core(V z, V& r) const {
     const Vec<T> x = z.re(), y = z.im(), logarithm = logarithmOfDistance(x, y);
     Vec<T> angle;
-    const Mask special = angleOfPoint<A, Radians, C>(y, x, angle) | isAny<Infinity | NotANumber>(logarithm);
+    const Mask special = angleOfPoint<A, Radians>(y, x, angle) | isAny<Infinity | NotANumber>(logarithm);
     r = {logarithm, angle};
     return special;
   }

@@ -14,10 +14,7 @@ struct Abs : Unary<std::complex<T>, T> {
   static constexpr int vectors = 2;
   static constexpr Hypotenuse<T, A> hypotenuse{};
 
-  template <Compare C>
-  Mask core(Z z, V& y) const {
-    return hypotenuse.template core<C>(z.re(), z.im(), y);
-  }
+  Mask core(Z z, V& y) const { return hypotenuse.core(z.re(), z.im(), y); }
   Mask settle(Z z, V& y, Mask special) const { return hypotenuse.settle(z.re(), z.im(), y, special); }
   void special(std::complex<T> z, T& y) const { hypotenuse.special(z.real(), z.imag(), y); }
 };
@@ -29,10 +26,7 @@ struct Arg : Unary<std::complex<T>, T> {
   using Mask = typename V::Mask;
   static constexpr int vectors = 2;
 
-  template <Compare C>
-  Mask core(Z z, V& y) const {
-    return angleOfPoint<A, Radians, C>(z.im(), z.re(), y);
-  }
+  Mask core(Z z, V& y) const { return angleOfPoint<A, Radians>(z.im(), z.re(), y); }
   Mask settle(Z z, V& y, Mask special) const {
     y = select(special, angleOfAnyPoint<Radians>(z.im(), z.re()), y);
     return special & (isAny<NotANumber>(z.re()) | isAny<NotANumber>(z.im()));

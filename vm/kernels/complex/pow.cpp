@@ -75,7 +75,6 @@ template <class T>
 struct Pow : Binary<std::complex<T>> {
   using Environment = MaskedExceptions;
   using V = Vec<std::complex<T>>;
-  template <Compare>
   typename V::Mask core(V z, V w, V& r) const {
     r = power(z, w);
     return notFinite(r);
@@ -90,7 +89,6 @@ struct Powx : Unary<std::complex<T>> {
   std::complex<T> w;
   Powx(std::complex<T> w) : w(w) {}
 
-  template <Compare>
   typename V::Mask core(V z, V& r) const {
     r = power(z, V(w));
     return notFinite(r);

@@ -57,7 +57,6 @@ struct Product : Binary<std::complex<T>> {
   using Mask = typename V::Mask;
   static constexpr int vectors = 2;
 
-  template <Compare>
   Mask core(V a, V b, V& r) const {
     const Factors<T, conjugated> f(a, b);
     if constexpr (sizeof(T) == sizeof(float)) {
@@ -111,7 +110,6 @@ struct FastProduct : Binary<std::complex<T>> {
   using Mask = typename V::Mask;
   static constexpr int vectors = 2;
 
-  template <Compare>
   Mask core(V a, V b, V& r) const {
     const auto [x, y, u, v] = Factors<T, conjugated>(a, b);
     const Vec<T> yv = y * v, xv = x * v;

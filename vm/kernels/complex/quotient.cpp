@@ -56,7 +56,6 @@ Vec<std::complex<float>> quotient(const Vec<std::complex<float>>& a, const Vec<s
 
 struct SingleQuotient : Binary<std::complex<float>> {
   static constexpr int vectors = 2;
-  template <Compare>
   Mask core(V a, V b, V& r) const {
     r = quotient<HA>(a, b);
     return notFinite(r);
@@ -73,7 +72,6 @@ struct FastSingleQuotient : Binary<std::complex<float>> {
 
 struct DoubleQuotient : Binary<std::complex<double>> {
   static constexpr int vectors = 2;
-  template <Compare>
   Mask core(V a, V b, V& r) const {
     const auto x = a.re(), y = a.im(), u = b.re(), v = b.im();
     const Divisor square(sumOfProducts(u, u, v, v));

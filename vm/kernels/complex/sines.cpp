@@ -24,7 +24,6 @@ struct SineOrCosine : Unary<std::complex<T>> {
   static constexpr int vectors = 1;
   static constexpr bool circular = F == Cos || F == Sin;
 
-  template <Compare>
   [[gnu::always_inline]] Mask core(V z, V& r) const {
     const Vec<T> b = abs(circular ? z.re() : z.im());
     r = fromParts(z, reduceByParts<16, true>(b));

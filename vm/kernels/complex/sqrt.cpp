@@ -66,7 +66,6 @@ struct Sqrt : Unary<std::complex<T>> {
   using Mask = typename V::Mask;
   static constexpr int vectors = A == HA ? 1 : 2;
 
-  template <Compare>
   [[gnu::always_inline]] Mask core(V z, V& r) const {
     const Vec<T> x = z.re(), y = z.im();
     const auto [w, v] = parts<A>(abs(x), abs(y));

@@ -29,7 +29,6 @@ struct Sum : Binary<std::complex<T>> {
   static constexpr bool single = sizeof(T) == sizeof(float);
 
   // One test for both vectors: where a part is infinite or a NaN, so is its sum with another one, and else hardly ever.
-  template <Compare>
   Mask core(V a, V b, V& r) const {
     r = Parts<T, sign, single>::sum(a, b);
     return isAny<Infinity | NotANumber>(r.first + r.second) != 0 ? ~Mask(0) : Mask(0);

@@ -19,7 +19,6 @@ struct Tangent : Unary<std::complex<T>> {
   using Mask = typename V::Mask;
   static constexpr int vectors = 1;
 
-  template <Compare>
   [[gnu::always_inline]] Mask core(V z, V& r) const {
     const Vec<T> b = abs(circular ? z.re() : z.im());
     r = fromParts(z, reduceByParts<16, true>(b));

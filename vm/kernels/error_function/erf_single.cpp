@@ -12,11 +12,10 @@ template <Accuracy A>
 struct Erf : Unary<float> {
   static constexpr int vectors = 2;
 
-  template <Compare C>
   V apply(V x) const {
     constexpr float one = A == HA ? 0x1.d604fep3f : A == LA ? 0x1.ab18b4p3f : 0x1.ae9cccp2f;  // squares with ±1
     const V square = x * x;
-    return select(lessEqual<C>(V(one), square), signOf(x) | V(1.0f), inside(x, square));
+    return select(lessEqual(V(one), square), signOf(x) | V(1.0f), inside(x, square));
   }
 
  private:

@@ -63,7 +63,6 @@ struct Tail : Unary<T> {
   static constexpr bool single = sizeof(T) == 4;
   static constexpr int vectors = A == HA ? 2 : 1;
 
-  template <Compare C>
   [[gnu::always_inline]] Mask core(V x, V& r) const {
     constexpr int perUnit = single ? 64 : 128;  // rows, of which EP takes every second one
     constexpr T shifter = T(single ? 0x1p23 : 0x1p52) / (A == EP ? perUnit / 2 : perUnit);
@@ -78,7 +77,7 @@ struct Tail : Unary<T> {
     const V tail = integralFromNode<A>(value, rest, slope, d, fMinus1<A>(from * part, part * d));
     const V sign = signOf(x);
     r = fma(tail, sign | scale, half - (sign | half));
-    return ~less<C>(x, V(last));
+    return ~less(x, V(last));
   }
 
   int special(T x, T& r) const {

@@ -18,7 +18,6 @@ struct Inverse : Unary<double> {
   using Mask = V::Mask;
   static constexpr int vectors = 2;
 
-  template <Compare C>
   [[gnu::always_inline]] Mask core(V x, V& r) const {
     constexpr double least = 0x1p-53;
     const auto [e, t] = ends<f>(x);
@@ -27,7 +26,7 @@ struct Inverse : Unary<double> {
       r = inverseByQuotient<f, 48>(inverseErrorRows, least, {e, inside});
     else
       r = fromNode(inside, abs(e)) | signOf(e);
-    return ~lessEqual<C>(V(least), t);
+    return ~lessEqual(V(least), t);
   }
 
   int special(double x, double& r) const {

@@ -14,13 +14,12 @@ struct Inverse : Unary<float> {
   using Mask = V::Mask;
   static constexpr int vectors = 2;
 
-  template <Compare C>
   [[gnu::always_inline]] Mask core(V x, V& r) const {
     const auto [e, t] = ends<f>(x);
     if constexpr (A == HA) {
       const Doubles wide(x);
       r = toSingle(Doubles(precise(wide.first), precise(wide.second)));
-      return ~lessEqual<C>(V(least), t);
+      return ~lessEqual(V(least), t);
     }
     if constexpr (A == EP)
       r = polynomialOf<23, 4>(inverseErrorCubics, t) * (f == OfCdfNorm ? e * 0x1.6a09e6p0f : e);
@@ -28,7 +27,7 @@ struct Inverse : Unary<float> {
       r = polynomialOf<21, 5>(inverseNormalColumns, t) * e;
     else
       r = polynomialOf<22, 6>(inverseErrorColumns, t) * e;
-    return less<C>(t, V(least));
+    return less(t, V(least));
   }
 
   int special(float x, float& r) const { return inverseOfSpecial<f>(x, r); }

@@ -50,10 +50,9 @@ struct Exp : Unary<T> {
   static constexpr int vectors = 4;
   static constexpr bool silentSpecials = true;
 
-  template <Compare C>
   Mask core(V x, V& y) const {
     y = exponential<A>(x);
-    return lessEqual<C>(V(ordinary<T>), abs(x));
+    return lessEqual(V(ordinary<T>), abs(x));
   }
   Mask settle(V x, V& y, Mask special) const {
     y = range<T>.bound(x, y);

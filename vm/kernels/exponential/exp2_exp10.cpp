@@ -16,10 +16,9 @@ struct Exp2 : Unary<T> {
                                                 .normal = -ordinary,
                                                 .smallest = single ? T(-0x1.2bfffep7) : T(-0x1.0cbffffffffffp10)};
 
-  template <Compare C>
   typename V::Mask core(V x, V& y) const {
     y = exp2<HA>(x).value();
-    return lessEqual<C>(V(ordinary), abs(x));
+    return lessEqual(V(ordinary), abs(x));
   }
   int special(T x, T& y) const {
     return range.finish(x, y, [](T x) { return static_cast<T>(exponentialOf2(x, 0).value()); });
@@ -43,12 +42,11 @@ struct Exp10 : Unary<T> {
                                                 .normal = -ordinary,
                                                 .smallest = single ? T(-0x1.693c6ap5) : T(-0x1.439b746e36b52p8)};
 
-  template <Compare C>
   typename V::Mask core(V x, V& y) const {
     constexpr int fractions = single ? 16 : 8, coefficients = single ? 3 : 7;
     const auto s = steps<fractions, towardZero>(x, log10of2<T>);
     y = s.times(polynomial(s.r, powerOf10<T, coefficients>)).value();
-    return lessEqual<C>(V(ordinary), abs(x));
+    return lessEqual(V(ordinary), abs(x));
   }
   int special(T x, T& y) const {
     return range.finish(x, y, [](T x) { return static_cast<T>(exponentialOf10(x).value()); });

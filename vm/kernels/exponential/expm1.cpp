@@ -15,7 +15,6 @@ struct Expm1 : Unary<T> {
   static constexpr ExponentialRange<T> range = {
       .largest = single ? T(0x1.62e42ep6) : T(0x1.62e42fefa39efp9), .normal = 0, .smallest = 0};
 
-  template <Compare C>
   typename V::Mask core(V x, V& y) const {
     constexpr int fractions = single ? 16 : 8;
     constexpr T lowest = single ? -64 : -128;  // -1 is the result here and below
@@ -34,7 +33,7 @@ struct Expm1 : Unary<T> {
       y = sum + (fma(low, power, lost) + fms(power, s.r, sum - less1));
     }
     y = y | signOf(x);
-    return lessEqual<C>(V(ordinary), x);
+    return lessEqual(V(ordinary), x);
   }
   int special(T x, T& y) const {
     return range.finish(x, y, [](T x) { return static_cast<T>(exponential(x).value()); });

@@ -15,10 +15,7 @@ namespace {
 /// The vector code makes an infinity of numbers whose logarithm is one, and a NaN of negative ones.
 struct Logarithm {
   using V = Vec<double>;
-  template <Compare C>
-  static V::Mask notFinite(V y) {
-    return notLess<C>(abs(y), double(INFINITY));
-  }
+  static V::Mask notFinite(V y) { return notLess(abs(y), double(INFINITY)); }
   V::Mask settle(V x, V&, V::Mask special) const { return special & isAny<withoutLogarithm>(x); }
   int special(double x, double& y) const { return logarithmOfSpecial(x, y); }
 };
@@ -28,11 +25,10 @@ struct Ln : Unary<double>, Logarithm {
   using V = Vec<double>;
   static constexpr int vectors = 4;
 
-  template <Compare C>
   Mask core(V x, V& y) const {
     const auto [ln, sum] = tracedLn<A>(x);
     y = ln;
-    return notFinite<C>(sum);
+    return notFinite(sum);
   }
 
   /// In HA a signalling NaN raises the invalid flag wherever it stands, as in single precision.
@@ -46,12 +42,11 @@ struct Log1p : Unary<double>, Logarithm {
   using V = Vec<double>;
   static constexpr int vectors = 4;
 
-  template <Compare C>
   Mask core(V x, V& y) const {
     const auto [whole, lost] = onePlus(x);
     const auto [ln, sum] = tracedLn<A>(whole, lost);
     y = ln | signOf(x);
-    return notFinite<C>(sum);
+    return notFinite(sum);
   }
   Mask settle(V x, V& y, Mask special) const { return Logarithm::settle(x + V(1), y, special); }
   int special(double x, double& y) const { return logarithmOfSpecial(x + 1, y); }
@@ -89,7 +84,6 @@ struct Log : Unary<double>, Logarithm {
   using V = Vec<double>;
   static constexpr int vectors = 4;
 
-  template <Compare C>
   Mask core(V x, V& y) const {
     const auto [k, r, rest, index] = reduced<5>(x);
     const auto p = [&](double c1, const auto& c) { return fma(polynomial(r, c), r, c1); };  // log(1 + r) / r
@@ -99,11 +93,11 @@ struct Log : Unary<double>, Logarithm {
       if constexpr (Base::twoLow != 0) low = fma(k, Base::twoLow, low);
       const V sum = fma(r, Base::e, high), lost = fms(r, Base::e, sum - high);
       y = sum + fma(p(Base::eLow, Base::ha), r, low + lost);
-      return notFinite<C>(sum);
+      return notFinite(sum);
     } else {
       const V log = A == LA ? p(Base::e, Base::la) : p(Base::eForEP, Base::ep);
       y = fma(k, Base::two, fma(log, r, lookup(Base::nearest, index)));
-      return notFinite<C>(y);
+      return notFinite(y);
     }
   }
 };

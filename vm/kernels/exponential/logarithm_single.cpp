@@ -74,7 +74,6 @@ template <Accuracy A>
 struct Ln : Unary<float> {
   static constexpr int vectors = 4;
 
-  template <Compare>
   Mask core(V x, V& y) const {
     y = ln<A>(x);
     return isAny<withoutLogarithm | (A == HA ? NotANumber : 0)>(x);
@@ -86,7 +85,6 @@ template <Accuracy A>
 struct Log1p : Unary<float> {
   static constexpr int vectors = 4;
 
-  template <Compare>
   Mask core(V x, V& y) const {
     const auto [whole, lost] = onePlus(x);
     y = ln<A>(whole, lost) | signOf(x);
@@ -118,7 +116,6 @@ template <class Base, Accuracy A>
 struct Log : Unary<float> {
   static constexpr int vectors = 4;
 
-  template <Compare>
   Mask core(V x, V& y) const {
     if constexpr (A == HA) {
       const auto [k, r, rest, index] = reduced<5>(x);

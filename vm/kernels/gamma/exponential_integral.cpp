@@ -48,18 +48,16 @@ constexpr double tableFrom = 0x1p-3, eulersConstant = 0x1.2788cfc6fb619p-1;
 }
 
 struct SingleExpInt1 : Unary<float> {
-  template <Compare C>
   Mask core(V x, V& y) const {
     const Doubles wide(min(x, 150.0f));  // 0 from 104 on
     y = toSingle(Doubles(shortE1(wide.first), shortE1(wide.second)));
-    return notLess<C>(0.0f, x);
+    return notLess(0.0f, x);
   }
   int special(float x, float& y) const { return outsideDomain(x, y); }
 };
 
 /// In singles throughout, good to four last places.
 struct ShortExpInt1 : SingleExpInt1 {
-  template <Compare C>
   Mask core(V x, V& y) const {
     const V size = min(x, 150.0f);
     y = exponential<LA>(-size) * expansion<firstBinade>(scaledE1Single, size);
@@ -67,7 +65,7 @@ struct ShortExpInt1 : SingleExpInt1 {
       static constexpr float terms[] = {-eulersConstant, 1, -1. / 4, 1. / 18, -1. / 96};
       y = select(small, polynomial(x, terms) - ln<LA>(x), y);
     }
-    return notLess<C>(0.0f, x);
+    return notLess(0.0f, x);
   }
 };
 
@@ -75,7 +73,6 @@ template <Accuracy A>
 struct DoubleExpInt1 : Unary<double> {
   static constexpr double normal = 0x1.5eebb2f18d37bp9;  // greater x have subnormal results
 
-  template <Compare C>
   Mask core(V x, V& y) const {
     if constexpr (A == EP) {
       y = shortE1(x);
@@ -88,7 +85,7 @@ struct DoubleExpInt1 : Unary<double> {
         y = select(small, (series(x) - (sum.low + logarithm.low)) - sum.high, y);
       }
     }
-    return notLessEqual<C>(smallestNormal, x) | less<C>(normal, x);
+    return notLessEqual(smallestNormal, x) | less(normal, x);
   }
 
   /// Subnormal results are counted in their last places: rounded but once, and not lost where the thread flushes them.

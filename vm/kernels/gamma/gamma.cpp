@@ -148,10 +148,9 @@ struct TGamma : Unary<T> {
   static constexpr bool single = V::count == 16;
   static constexpr T normal = std::numeric_limits<T>::min();
 
-  template <Compare C>
   Mask core(V x, V& y) const {
     y = inDoubles(ofPositive, x);
-    return less<C>(x, normal) | notLess<C>(x, range<T>.largest);
+    return less(x, normal) | notLess(x, range<T>.largest);
   }
   /// For doubles between these numbers no product leaves the range.
   Mask settle(V x, V& y, Mask special) const {

@@ -75,10 +75,9 @@ struct LGamma : Unary<T> {
   static constexpr T largest = single ? 0x1.895f1ap121 : 0x1.754d9278b51a7p1014;  // with a finite result
   static constexpr T normal = std::numeric_limits<T>::min(), withFractions = single ? 0x1p23 : 0x1p52;
 
-  template <Compare C>
   Mask core(V x, V& y) const {
     y = inDoubles(ofPositive, abs(x));  // negative numbers, which come later, then take no branch
-    return notLessEqual<C>(normal, x) | less<C>(largest, x);
+    return notLessEqual(normal, x) | less(largest, x);
   }
   Mask settle(V x, V& y, Mask special) const {
     return reflect(ofNegative, x, y, special, -withFractions, single ? -normal : T(-0x1p-900));

@@ -15,7 +15,6 @@ struct Acosh : Unary<T> {
   static constexpr int vectors = 4;
   static constexpr T huge = single ? 0x1p63 : 0x1p511;  // whose square is still finite, and doesn't miss the 1
 
-  template <Compare C>
   Mask core(V x, V& y) const {
     const V d = x - V(T(1)), twice = d + d, square = fma(d, d, twice), root = sqrt(square), sum = x + root;
     V lost = root - (sum - x);
@@ -24,7 +23,7 @@ struct Acosh : Unary<T> {
       lost = fma(missing, reciprocalRootEstimate(square) * T(0.5), lost);
     }
     y = ln<A>(sum, lost);
-    return lessEqual<C>(x, T(1)) | notLess<C>(x, huge);
+    return lessEqual(x, T(1)) | notLess(x, huge);
   }
 
   Mask settle(V x, V& y, Mask special) const {

@@ -15,7 +15,6 @@ struct Asinh : Unary<T> {
   static constexpr T huge = single ? 0x1p63 : 0x1p511;  // whose square is still finite, and doesn't miss the 1
   static constexpr T tiny = A == EP ? (single ? 0x1p-6 : 0x1p-14) : single ? 0x1p-12 : 0x1p-27;
 
-  template <Compare C>
   Mask core(V x, V& y) const {
     const V a = abs(x), square = fma(a, a, T(1)), root = sqrt(square), sum = root + a;
     V lost = a - (sum - root);
@@ -26,7 +25,7 @@ struct Asinh : Unary<T> {
     }
     // The sum with 0 flushes subnormals where the thread does.
     y = select(less<Compare::Quiet>(a, tiny), a + T(0), ln<A>(sum, lost)) | signOf(x);
-    return notLess<C>(a, huge);
+    return notLess(a, huge);
   }
 
   Mask settle(V x, V& y, Mask special) const {

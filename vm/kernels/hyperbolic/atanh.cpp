@@ -16,7 +16,6 @@ struct Atanh : Unary<T> {
   static constexpr bool single = V::count == 16;
   static constexpr int vectors = 4;
 
-  template <Compare C>
   Mask core(V x, V& y) const {
     const V a = abs(x), above = a + a, below = V(T(1)) - a, quotient = above / below, sum = quotient + T(1);
     V lost = quotient - (sum - V(T(1)));
@@ -27,7 +26,7 @@ struct Atanh : Unary<T> {
     y = ln<A>(sum, lost);
     if constexpr (A == HA) y = select(less<Compare::Quiet>(a, T(single ? 0x1p-12 : 0x1p-27)), above, y);
     y = (y * T(0.5)) | signOf(x);
-    return notLess<C>(a, T(1));
+    return notLess(a, T(1));
   }
 
   int special(T x, T& y) const {

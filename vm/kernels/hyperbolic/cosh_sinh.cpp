@@ -40,7 +40,6 @@ struct OfBothPowers : Unary<T> {
   static constexpr T limit = single ? 0x1.5d589cp6 : 0x1.61d99ffffffffp9,
                      overflow = single ? 0x1.65a9fap6 : 0x1.633ce8fb9f87ep9;
 
-  template <Compare>
   Mask core(V x, V& y) const {
     const V a = abs(x);
     if constexpr (single && A != HA)

@@ -17,7 +17,6 @@ struct Tanh : Unary<T> {
   static constexpr bool single = V::count == 16;
   static constexpr int vectors = 4;
 
-  template <Compare>
   Mask core(V x, V& y) const {
     const V a = min(V(largest), abs(x));
     if constexpr (A == EP)
@@ -67,12 +66,11 @@ template <>
 struct Tanh<float, EP> : Unary<float> {
   static constexpr int vectors = 4;
 
-  template <Compare C>
   V apply(V x) const {
     const V a = abs(x), s = a * a;
     const V above = fma(polynomial(s, -0x1.b3c32ap-15f, 0x1.a380cp-4f, 0x1.5f91ccp-11f), a, a);
     const V below = polynomial(s, 1.0f, 0x1.bde204p-2f, 0x1.a41508p-7f);
-    return select(lessEqual<C>(V(5.0f), a), 1.0f, reciprocalEstimate(below) * above) | signOf(x);
+    return select(lessEqual(V(5.0f), a), 1.0f, reciprocalEstimate(below) * above) | signOf(x);
   }
 };
 }  // namespace

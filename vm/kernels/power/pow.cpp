@@ -16,10 +16,7 @@ struct OfTwoArrays : Binary<T> {
   static constexpr bool single = V::count == 16;
   static constexpr int vectors = 4;
 
-  template <Compare C>
-  Mask core(V a, V b, V& y) const {
-    return power<A, C>(a, b, y);
-  }
+  Mask core(V a, V b, V& y) const { return power<A>(a, b, y); }
 };
 
 template <class T, Accuracy A>

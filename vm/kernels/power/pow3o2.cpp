@@ -17,7 +17,6 @@ struct Pow3o2 : Unary<T> {
   static constexpr bool single = V::count == 16;
   static constexpr int vectors = 2;
 
-  template <Compare>
   Mask core(V x, V& y) const {
     y = power<A>(x);
     // Between these bounds no step leaves the normal range.

@@ -19,7 +19,6 @@ struct Powx : Unary<T> {
 
   Powx(T b, bool isOdd) : b(b), sign(isOdd ? T(-0.0) : T(0)) {}
 
-  template <Compare>
   Mask core(V a, V& y) const {
     const Mask special = power<A, Compare::Quiet>(isWhole ? abs(a) : a, V(b), y);
     if constexpr (isWhole) y = y | (a & V(sign));

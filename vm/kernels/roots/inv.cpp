@@ -12,7 +12,6 @@ struct Inv : Unary<T> {
   static constexpr int vectors = 2;
   static constexpr int steps = (single ? 0 : 1) + (A == EP ? 0 : 1);
 
-  template <Compare>
   typename V::Mask core(V x, V& y) const {
     y = reciprocalEstimate(x);
     // No step mends an estimate that is infinite or zero.

@@ -13,7 +13,6 @@ struct InvCbrt : Unary<T> {
   static constexpr bool single = V::count == 16;
   static constexpr int vectors = 2;
 
-  template <Compare>
   typename V::Mask core(V x, V& y) const {
     y = thirdPower<-1, A>(x, correction) | signOf(x);
     return isAny<Zero | Infinity | NotANumber>(x);

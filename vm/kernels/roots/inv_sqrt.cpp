@@ -15,7 +15,6 @@ struct InvSqrt : Unary<T> {
   static constexpr bool single = V::count == 16;
   static constexpr int vectors = 2;
 
-  template <Compare>
   typename V::Mask core(V x, V& y) const {
     y = reciprocalRootEstimate(x);
     if constexpr (!single || A != EP) {

@@ -14,13 +14,12 @@ struct Sqrt : Unary<T> {
   static constexpr bool single = V::count == 16;
   static constexpr int vectors = 2;
 
-  template <Compare C>
   Mask core(V x, V& root) const {
     const V estimate = reciprocalRootEstimate(x);
     SquareRoot<V> near(x, estimate);
     if constexpr (!single && A != EP) near.step();
     if constexpr (A == HA)
-      root = corrected<C>(x, near, estimate);
+      root = corrected(x, near, estimate);
     else
       root = single && A == EP ? near.g : near.corrected();
     // Zeros, which are frequent, and infinity are their own roots.
@@ -33,11 +32,10 @@ struct Sqrt : Unary<T> {
   }
 
   /// The difference x - g g of a tiny x would be subnormal, so it is taken at a greater scale.
-  template <Compare C>
   static V corrected(V x, SquareRoot<V> root, V estimate) {
     constexpr T shift = single ? 39 : 458, tinyFrom = single ? 0x1p39 : 0x1p458;
     V difference = fnma(root.g, root.g, x);
-    if (const Mask tiny = less<C>(V(tinyFrom), estimate); tiny != 0) [[unlikely]] {
+    if (const Mask tiny = less(V(tinyFrom), estimate); tiny != 0) [[unlikely]] {
       const V k = select(tiny, V(shift), V(T(0))), scaled = scale(root.g, k);
       difference = fnma(scaled, scaled, scale(x, k + k));
       root.h = scale(root.h, -(k + k));

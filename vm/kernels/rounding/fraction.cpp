@@ -24,7 +24,6 @@ struct Frac : Unary<T>, Split<T> {
   using V = Vec<T>;
   static constexpr int vectors = 2;
 
-  template <Compare>
   typename V::Mask core(V x, V& y) const {
     V whole;
     return Frac::split(x, whole, y);
@@ -37,10 +36,7 @@ struct Modf : TwoResults<T>, Split<T> {
   using V = Vec<T>;
   static constexpr int vectors = 2;
 
-  template <Compare>
-  typename V::Mask core(V x, V& whole, V& fraction) const {
-    return Modf::split(x, whole, fraction);
-  }
+  typename V::Mask core(V x, V& whole, V& fraction) const { return Modf::split(x, whole, fraction); }
   void special(T x, T& whole, T& fraction) const {
     fraction = Modf::fractionOfSpecial(x);
     whole = std::isnan(x) ? fraction : x;

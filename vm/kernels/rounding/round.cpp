@@ -9,12 +9,11 @@ struct Round : Unary<T> {
   static constexpr bool single = V::count == 16;
   static constexpr int vectors = 2;
 
-  template <Compare C>
   V apply(V x) const {
     const V magnitude = abs(x), even = integral<nearestEven>(magnitude), rest = magnitude - even;
     // What went down to an even value from halfway has to go up after all.
     typename V::Mask halfway;
-    if constexpr (single && C == Compare::Signalling)
+    if constexpr (single)
       halfway = _mm512_cmp_ps_mask(rest.v, V(T(0.5)).v, _CMP_EQ_OQ);  // raises the flag of subnormal arguments
     else
       halfway = equal(rest, T(0.5));

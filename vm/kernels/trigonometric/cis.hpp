@@ -11,10 +11,9 @@ struct Cis : Unary<typename Both::Argument, std::complex<typename Both::Argument
   using Mask = typename V::Mask;
   static constexpr int vectors = Both::vectors;
 
-  template <Compare C>
   Mask core(Vec<T> x, V& y) const {
     Vec<T> sine, cosine;
-    const Mask large = Both().template core<C>(x, sine, cosine);
+    const Mask large = Both().core(x, sine, cosine);
     y = {cosine, sine};
     return large;
   }

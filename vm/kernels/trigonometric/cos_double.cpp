@@ -11,7 +11,6 @@ template <Accuracy A>
 struct Cos : Unary<double> {
   static constexpr int vectors = 2;
 
-  template <Compare C>
   Mask core(V x, V& y) const {
     const V a = abs(x);
     if constexpr (A == HA) {
@@ -20,9 +19,9 @@ struct Cos : Unary<double> {
       // Toward zero the sum is 2^52 + n, and the difference n + 1/2.
       const V t = fma<towardZero>(a, perPi<double>, 0x1p52), m = t - V(0x1p52 - 0.5);
       const V r0 = fma(m, pi<double>[1], fms(m, pi<double>[0], a)), r = fma(m, pi<double>[2], r0);
-      y = select(less<C>(a, V(0x1p-27)), V(1.0), sineByDegree15(r, r0 * r0) ^ V(bits(t) << 63));
+      y = select(less(a, V(0x1p-27)), V(1.0), sineByDegree15(r, r0 * r0) ^ V(bits(t) << 63));
     }
-    return ~lessEqual<C>(a, V(largestByParts<double>));
+    return ~lessEqual(a, V(largestByParts<double>));
   }
   void large(V x, V& y) const { y = sineCosine(reduceByTurns<32, true>(x)).cosine; }
   int special(double x, double& y) const { return withoutLimit(x, y); }

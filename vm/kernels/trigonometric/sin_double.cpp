@@ -12,7 +12,6 @@ template <Accuracy A>
 struct Sin : Unary<double> {
   static constexpr int vectors = 2;
 
-  template <Compare C>
   Mask core(V x, V& y) const {
     if constexpr (A == HA) {
       y = select(bits(x) == V::signBit, x, sineCosine(reduceByParts<16, true>(x)).sine);
@@ -25,7 +24,7 @@ struct Sin : Unary<double> {
       const V r = fnma(n, pi<double>[1], fnma(n, pi<double>[0], a));
       y = sineByDegree9(r) ^ V(bits(t) << 63) ^ signOf(x);
     }
-    return ~lessEqual<C>(abs(x), V(A == EP ? 0x1p24 : largestByParts<double>));
+    return ~lessEqual(abs(x), V(A == EP ? 0x1p24 : largestByParts<double>));
   }
   void large(V x, V& y) const { y = sineCosine(A == EP ? reduceLarge(x) : reduceByTurns<32, true>(x)).sine; }
   int special(double x, double& y) const { return withoutLimit(x, y); }

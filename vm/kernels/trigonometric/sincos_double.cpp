@@ -14,7 +14,6 @@ template <Accuracy A>
 struct SinCos : TwoResults<double> {
   static constexpr int vectors = A == HA ? 1 : 2;
 
-  template <Compare C>
   Mask core(V x, V& s, V& c) const {
     const V a = abs(x);
     if constexpr (A == HA) {
@@ -36,7 +35,7 @@ struct SinCos : TwoResults<double> {
       s = sineByDegree9(r) ^ odd ^ signOf(x);
       c = select(equal(x, 0.0), V(1.0), sineByDegree9(q) ^ odd ^ side);
     }
-    return ~lessEqual<C>(a, V(A == EP ? 0x1p23 : largestByParts<double>));
+    return ~lessEqual(a, V(A == EP ? 0x1p23 : largestByParts<double>));
   }
   void large(V x, V& s, V& c) const {
     const SineCosine<double> y = sineCosine(A == EP ? reduceLarge(x) : reduceByTurns<32, true>(x));

@@ -12,7 +12,6 @@ template <Accuracy A>
 struct SinCos : TwoResults<float> {
   static constexpr int vectors = 2;
 
-  template <Compare C>
   Mask core(V x, V& s, V& c) const {
     const V a = abs(x);
     if constexpr (A == HA) {
@@ -29,7 +28,7 @@ struct SinCos : TwoResults<float> {
       s = select(odd, cosine, sine) ^ signOf(V(bits(t) << 30) ^ x);
       c = select(odd, sine, cosine) ^ signOf(V((bits(t) + 1) << 30));
     }
-    return ~lessEqual<C>(a, largestByParts<float>);
+    return ~lessEqual(a, largestByParts<float>);
   }
   void large(V x, V& s, V& c) const {
     const SineCosine<float> y = sineCosine(reduceByTurns<32, true>(x));

@@ -11,7 +11,7 @@ struct SinCospi : TwoResults<T> {
 
   void apply(V x, V& sine, V& cosine) const {
     const ExactAngle<T> angle = stepsOfHalfTurns<16>(x);
-    raiseFlags<Compare::Signalling, _CMP_EQ_OS>(angle.rest);
+    raiseFlags<_CMP_EQ_OS>(angle.rest);
     const SineCosine<T> y = sineCosine(angle.inRadians(halfTurn<T>));
     sine = select(equal(y.sine, T(0)), signOf(x), y.sine);
     cosine = select(isAny<Zero | NotANumber>(y.cosine), abs(y.cosine), y.cosine);

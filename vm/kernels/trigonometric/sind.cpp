@@ -18,7 +18,6 @@ struct OfDegrees : Unary<T> {
   /// Up to here the rest and the number of half turns are exact; double sines are as good as HA sooner.
   static constexpr T limit = A == HA ? largestInDegrees<T> : single ? 0x1.00005ap24 : W == Sine ? 0x1p26 : 0x1p52;
 
-  template <Compare C>
   Mask core(V x, V& y) const {
     const V a = abs(x);
     if constexpr (A == HA) {
@@ -31,7 +30,7 @@ struct OfDegrees : Unary<T> {
       y = ofRest(r ^ V(bits(t) << (8 * sizeof(T) - 1)));
     }
     if constexpr (W == Sine) y = y ^ signOf(x);
-    return ~lessEqual<C>(a, V(limit));
+    return ~lessEqual(a, V(limit));
   }
   void large(V x, V& y) const {
     y = exact(degreesWithinLimit(abs(x)));

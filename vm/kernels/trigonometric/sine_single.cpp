@@ -14,7 +14,6 @@ struct SineWave : Unary<float> {
   using Mask = V::Mask;
   static constexpr int vectors = 2;
 
-  template <Compare C>
   Mask core(V x, V& y) const {
     const V a = abs(x);
     if constexpr (A == HA) {
@@ -28,7 +27,7 @@ struct SineWave : Unary<float> {
       if constexpr (W == Cosine) y = select(equal(shifted, halfPi), 1.0f, y);
     }
     if constexpr (W == Sine) y = y ^ signOf(x);
-    return ~lessEqual<C>(a, A == EP ? 10000.0f : largestByParts<float>);
+    return ~lessEqual(a, A == EP ? 10000.0f : largestByParts<float>);
   }
   void large(V x, V& y) const { y = exact(A == EP ? reduceLarge(x) : reduceByTurns<32, true>(x)); }
   int special(float x, float& y) const { return withoutLimit(x, y); }

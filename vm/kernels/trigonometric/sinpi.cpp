@@ -27,10 +27,9 @@ struct OfHalfTurns : Unary<T> {
   static constexpr bool single = V::count == 16;
   static constexpr int steps = A == HA ? 16 : 1, vectors = 4;
 
-  template <Compare C>
   V apply(V x) const {
     const auto [step, rest] = stepsOfHalfTurns<steps>(x);
-    if constexpr (W == Sine || A == HA) raiseFlags<C>(W == Cosine && !single ? x : rest);
+    if constexpr (W == Sine || A == HA) raiseFlags(W == Cosine && !single ? x : rest);
     V y;
     if constexpr (A == HA) {
       const SineCosine<T> both = sineCosine(ExactAngle<T>{step, rest}.inRadians(halfTurn<T>));

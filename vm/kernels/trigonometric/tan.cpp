@@ -16,10 +16,9 @@ struct TanOf : Unary<T> {
   static constexpr int steps = tangentSteps<T>, vectors = 2;
   static constexpr T largestByParts = single ? 0x1p16 : 0x1p38;
 
-  template <Compare C>
   Mask core(V x, V& y) const {
     y = tangent<A>(reduceByParts<steps, A != EP>(x));
-    return ~lessEqual<C>(abs(x), V(largestByParts));
+    return ~lessEqual(abs(x), V(largestByParts));
   }
   void large(V x, V& y) const { y = tangent<A>(reduceByTurns<2 * steps, A != EP>(x)); }
   int special(T x, T& y) const { return withoutLimit(x, y); }

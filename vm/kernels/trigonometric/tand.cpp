@@ -15,11 +15,10 @@ struct Tand : Unary<T> {
   static constexpr bool single = V::count == 16;
   static constexpr int vectors = 4;
 
-  template <Compare C>
   Mask core(V x, V& y) const {
     const V a = abs(x);
     y = ofDegrees(a) ^ signOf(x);
-    return ~lessEqual<C>(a, V(largestInDegrees<T>));
+    return ~lessEqual(a, V(largestInDegrees<T>));
   }
   void large(V x, V& y) const { y = ofDegrees(degreesWithinLimit(abs(x))) ^ signOf(x); }
   int special(T x, T& y) const { return withoutLimit(x, y); }

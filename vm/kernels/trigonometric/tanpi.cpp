@@ -12,10 +12,9 @@ struct Tanpi : Unary<T> {
   static constexpr bool single = V::count == 16;
   static constexpr int vectors = 4;
 
-  template <Compare C>
   V apply(V x) const {
     const ExactAngle<T> angle = stepsOfHalfTurns<tangentSteps<T>>(abs(x));
-    A == HA ? raiseFlags<C, _CMP_EQ_OS>(angle.rest) : raiseFlags<C>(x);
+    A == HA ? raiseFlags<_CMP_EQ_OS>(angle.rest) : raiseFlags(x);
     return tangent<A>(angle, halfTurn<T>) ^ signOf(x);
   }
 };
