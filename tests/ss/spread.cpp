@@ -141,6 +141,21 @@ TYPED_TEST(SpreadOfVariables, HasWeightsAndGivenMeans) {
   EXPECT_NEAR(s.meanDeviation[0], (2 * 1 + 1 + 6) / 4., 1e-6);
 }
 
+// Sums of single precision would lose what deviations are made of. What has no weight may be infinite.
+TYPED_TEST(SpreadOfVariables, IsTheSameFarFromZero) {
+  using T = TypeParam;
+  Spread<T> s(1, 60001);
+  for (T& x : s.x) x += 10000;
+  auto others = s.variable(0);
+  others.pop_back();
+  s.x.back() = INFINITY;
+  s.weights.assign(60001, 3);
+  s.weights.back() = 0;
+  SSTask task = s.task();
+  ASSERT_EQ(deviations<T>(&task, SSEstimateMeanAbsDeviation, 1, withThreads<1>()), 0);
+  EXPECT_NEAR(s.meanDeviation[0], gsl_stats_absdev(others.data(), 1, others.size()), sizeof(T) == 8 ? 1e-12 : 1e-6);
+}
+
 TYPED_TEST(SpreadOfVariables, HasWeightedMedians) {
   using T = TypeParam;
   constexpr T infinity = INFINITY, greatest = std::numeric_limits<T>::max();

@@ -1,8 +1,8 @@
 // Absolute deviations: the median of those from the median, and the mean of those from the mean.
-#include <atomic>
 #include <cmath>
+#include <numeric>
 
-#include "vs/ss/basic/basic.hpp"
+#include "vs/ss/compute.hpp"
 #include "vs/ss/order/groups.hpp"
 #include "vs/ss/order/quantile.hpp"
 
@@ -15,17 +15,23 @@ void findDeviations(const T* x, std::int64_t n, T centre, T* to) {
   for (std::int64_t i = 0; i < n; ++i) to[i] = std::abs(x[i] - centre);
 }
 
-template <class T>
-int findMean(const T* x, const Observations<T>& data, const ThreadingServices* services, T& mean) {
-  const std::int64_t one = 1, rows = SSStorageRows;
-  SSTask task{.intWidthFlag = 1,
-              .dimension = {&one},
-              .observationCount = {&data.n},
-              .observations = {const_cast<T*>(x)},
-              .weights = {const_cast<T*>(data.weights)},
-              .observationStorage = {&rows}};
-  task.mean = {&mean};
-  return basic::compute<T>(&task, SSEstimateMean, SSMethodFast, services);
+/// The weighted mean of value(x[i]), or 0 where nothing has a weight. Sums of floats would lose what deviations are
+/// made of, and a single sum would wait for itself.
+template <class T, class Value>
+double findMean(const T* x, const Observations<T>& data, Value value) {
+  constexpr int lanes = 32;
+  double sums[lanes] = {}, weights[lanes] = {};
+  const auto add = [&](std::int64_t i, int lane) {
+    const double number = x[i], weight = data.weights != nullptr ? data.weights[i] : T(1);
+    weights[lane] += weight;
+    sums[lane] += weight * value(weight != 0 ? number : 0.);  // a number without weight may be infinite
+  };
+  std::int64_t i = 0;
+  for (; i + lanes <= data.n; i += lanes)
+    for (int lane = 0; lane < lanes; ++lane) add(i + lane, lane);
+  for (; i < data.n; ++i) add(i, 0);
+  const double weight = std::accumulate(weights, weights + lanes, 0.);
+  return weight != 0 ? std::accumulate(sums, sums + lanes, 0.) / weight : 0;
 }
 
 template <class T>
@@ -46,21 +52,14 @@ template <class T>
 int computeMeanDeviations(const SSTask& task, const T* means, const ThreadingServices* services) {
   const auto data = Observations<T>::of(task);
   T* const results = task.meanAbsDeviation;
-  std::atomic<int> failure = 0;
-  const int status = overGroups(data, Selection::of(task), services, [&](const Group<T>& group) {
+  return overGroups(data, Selection::of(task), services, [&](const Group<T>& group) {
     const T* x = group.observations(data);
-    for (int v = 0; v < group.count; ++v) {
+    for (int v = 0; v < group.count; ++v, x += data.n) {
       const std::int64_t variable = group.variables[v];
-      T* const deviations = group.copies + v * data.n;
-      T mean = means != nullptr ? means[variable] : T(0);
-      int status = means != nullptr ? 0 : findMean(x + v * data.n, data, services, mean);
-      findDeviations(x + v * data.n, data.n, mean, deviations);
-      if (status == 0) status = findMean(deviations, data, services, mean);
-      if (status == 0) results[variable] = mean;
-      if (status != 0) failure = status;
+      const double mean = means != nullptr ? means[variable] : findMean(x, data, [](double x) { return x; });
+      results[variable] = static_cast<T>(findMean(x, data, [=](double x) { return std::abs(x - mean); }));
     }
   });
-  return status != 0 ? status : failure.load();
 }
 
 template <class T>
