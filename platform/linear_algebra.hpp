@@ -114,3 +114,14 @@ struct LinearAlgebra;
 OZT_LINEAR_ALGEBRA(s, float)
 OZT_LINEAR_ALGEBRA(d, double)
 #undef OZT_LINEAR_ALGEBRA
+
+/// Leaves the root of a covariance in one of its triangles. False if it has none. LAPACK doesn't always refuse NaNs,
+/// but leaves one on the diagonal.
+template <class T>
+bool findRoot(char triangle, std::int64_t size, T* a, std::int64_t stride) {
+  std::int64_t info;
+  LinearAlgebra<T>::potrf(triangle, size, a, stride, &info);
+  for (std::int64_t i = 0; i < size && info == 0; ++i)
+    if (!(a[i * (stride + 1)] > 0)) info = i + 1;
+  return info == 0;
+}

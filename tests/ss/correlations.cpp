@@ -94,8 +94,10 @@ TYPED_TEST(Correlations, RemainWhereVariablesAreHeldFixed) {
   EXPECT_NEAR(correlation[1], -2 / 3., 1e-6);
   EXPECT_EQ(run(0), 0);
 
-  matrix[5] = 0;
-  EXPECT_EQ(run(SSEstimatePartialCovariance), SSStatusPartialRootFailed);
+  for (const T variance : {T(0), no}) {
+    matrix[5] = variance;
+    EXPECT_EQ(run(SSEstimatePartialCovariance), SSStatusPartialRootFailed);
+  }
   const std::int64_t nobody[] = {1, 0, 0, 1};
   task.partialCovIndices = {nobody};
   EXPECT_EQ(run(SSEstimatePartialCovariance), SSStatusBadPartialCovIndices);

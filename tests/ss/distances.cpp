@@ -101,6 +101,8 @@ TYPED_TEST(Distances, NeedAMatrixOfFullRank) {
   EXPECT_EQ(E::repair(1, &negative), SSStatusSingularCovariance);
   std::vector<T> indefinite{1, 2, 0, 0, 2, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
   EXPECT_EQ(E::invert(4, indefinite.data()), SSStatusRootFailed);
+  std::vector<T> unknown{NAN, 1, 0, 0, 1, 2, 0, 0, 0, 0, 2, 1, 0, 0, 1, 2};
+  EXPECT_EQ(E::invert(4, unknown.data()), SSStatusRootFailed);
 }
 
 }  // namespace

@@ -75,9 +75,8 @@ int invertRegular(std::int64_t p, T* a) {
     invertSmall(p, a);
     return 0;
   }
+  if (!findRoot('L', p, a, p)) return SSStatusRootFailed;
   std::int64_t info;
-  LinearAlgebra<T>::potrf('L', p, a, p, &info);
-  if (info != 0) return SSStatusRootFailed;
   LinearAlgebra<T>::potri('L', p, a, p, &info);
   return info != 0 ? SSStatusInverseFailed : 0;
 }

@@ -62,9 +62,8 @@ class Partial {
   int reduce() {
     const std::int64_t size = kept + fixed;
     T *const yy = blocks.get(), *const zy = yy + kept, *const zz = &at(kept, kept);
+    if (!findRoot('L', fixed, zz, size)) return SSStatusPartialRootFailed;
     std::int64_t info;
-    LinearAlgebra<T>::potrf('L', fixed, zz, size, &info);
-    if (info != 0) return SSStatusPartialRootFailed;
     LinearAlgebra<T>::trtri('L', 'N', fixed, zz, size, &info);
     if (info != 0) return SSStatusPartialInverseFailed;
     LinearAlgebra<T>::trmm('L', 'L', 'N', 'N', fixed, kept, 1, zz, size, zy, size);

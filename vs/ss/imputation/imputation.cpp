@@ -46,14 +46,6 @@ double sumOfSquares(const T* z, int count) {
   return std::accumulate(sums, sums + lanes, 0.0);
 }
 
-/// Leaves the root of a covariance in one of its triangles. False if it has none. NaNs, which LAPACK doesn't always
-/// refuse, run through to the last element.
-bool findRoot(char triangle, std::int64_t size, double* a) {
-  std::int64_t info;
-  LinearAlgebra<double>::potrf(triangle, size, a, size, &info);
-  return info == 0 && a[size * size - 1] > 0;
-}
-
 /// Means, and the upper triangle of the covariance by rows.
 std::int64_t recordSize(std::int64_t p) { return p * (p + 3) / 2; }
 
@@ -199,7 +191,7 @@ int Imputation<T>::findNoise(const Pattern& pattern) {
   const std::int64_t size = pattern.missing;
   for (std::int64_t i = 0; i < size; ++i)
     for (std::int64_t j = 0; j <= i; ++j) root[i * size + j] = model(pattern.variables[i], pattern.variables[j]);
-  if (!findRoot('U', size, root.get())) return SSStatusImputationRootFailed;  // by rows it's the lower triangle
+  if (!findRoot('U', size, root.get(), size)) return SSStatusImputationRootFailed;  // by rows it's the lower triangle
   std::copy_n(root.get(), size * size, noiseRoot.get());
   return 0;
 }
@@ -312,7 +304,7 @@ int Imputation<T>::drawDistribution() {
   double* const factor = root.get();
   for (std::int64_t i = 0; i < p; ++i)
     for (std::int64_t j = 0; j < p; ++j) factor[j * p + i] = j <= i ? scale[i * p + j] : 0;
-  if (!findRoot('L', p, factor)) return SSStatusPosteriorRootFailed;
+  if (!findRoot('L', p, factor, p)) return SSStatusPosteriorRootFailed;
   std::int64_t info;
   Algebra::trtri('U', 'N', p, triangle, p, &info);
   if (info != 0) return SSStatusPosteriorInverseFailed;
