@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <random>
@@ -77,14 +78,24 @@ TYPED_TEST(Outliers, AreTheSameInEveryUnit) {
     x.insert(x.end(), {along + across, along - across});
   }
   std::vector<T> first;
-  for (const double unit : {1., 0x1p-7, 0x1p-20, 0x1p20}) {
+  for (const auto& [unit, other] :
+       {std::pair(1., 1.), {0x1p-7, 0x1p-7}, {0x1p-20, 0x1p-20}, {0x1p20, 0x1p20}, {0x1p-30, 1.}}) {
     Sample<T> s(2, n);
-    for (int i = 0; i < 2 * n; ++i) s.x[i] = static_cast<T>(x[i] * unit);
-    const auto weights = this->find(s, T(2), withThreads<4>());
+    for (int i = 0; i < 2 * n; ++i) s.x[i] = static_cast<T>(x[i] * (i % 2 == 0 ? unit : other));
+    const auto weights = this->find(s, T(1), withThreads<4>());
     for (int i = 0; i < n; i += 400) ASSERT_EQ(weights[i], 0) << unit;
     if (first.empty()) first = weights;
     EXPECT_EQ(weights, first);
   }
+}
+
+// What rounding leaves of a constant's variance is no unit for its distances.
+TYPED_TEST(Outliers, AreFewBesideAConstant) {
+  using T = TypeParam;
+  Sample<T> s(3, 200);
+  std::mt19937 random;
+  for (T& x : s.x) x = (&x - s.x.data()) % 3 == 1 ? T(4) : std::normal_distribution<T>()(random);
+  for (const T from : {T(1), T(2)}) EXPECT_LT(std::ranges::count(this->find(s, from), T(0)), 20);
 }
 
 TYPED_TEST(Outliers, NeedAWholeTask) {

@@ -84,7 +84,7 @@ TYPED_TEST(RobustCovariance, LeavesOutliersOut) {
 }
 
 // With five variables some observations count in part.
-TYPED_TEST(RobustCovariance, IsTheSameFarFromZeroAndOnAllThreads) {
+TYPED_TEST(RobustCovariance, IsTheSameFarFromZeroInEveryUnitAndOnAllThreads) {
   using T = TypeParam;
   std::mt19937 random(1);
   std::normal_distribution<double> normal;
@@ -93,15 +93,15 @@ TYPED_TEST(RobustCovariance, IsTheSameFarFromZeroAndOnAllThreads) {
     const double common = normal(random);
     for (int j = 0; j < 5; ++j) x.push_back(i < 200 ? 8 + 0.1 * (common + normal(random)) : common + normal(random));
   }
-  for (const double centre : {0., 1000.})
+  for (const auto& [centre, unit] : {std::pair(0., 1.), {1000., 1.}, {0., 0x1p-30}})
     for (const auto* services : {withThreads<1>(), withThreads<4>()}) {
       Robust<T> s(5, 1000);
-      for (int i = 0; i < 5000; ++i) s.x[i] = static_cast<T>(x[i] + centre);
+      for (int i = 0; i < 5000; ++i) s.x[i] = static_cast<T>((x[i] + centre) * (i % 5 == 1 ? unit : 1));
       ASSERT_EQ(s.run(services), 0);
       const double tolerance = sizeof(T) == sizeof(double) ? 1e-8 : 3e-3;
       EXPECT_NEAR(s.mean[0] - centre, 0.055659, std::max(tolerance, 1e-6));
       EXPECT_NEAR(s.covariance[0], 2.420375498, tolerance);
-      EXPECT_NEAR(s.covariance[1], 1.32308674, tolerance);
+      EXPECT_NEAR(s.covariance[1] / unit, 1.32308674, tolerance);
     }
 }
 

@@ -2,6 +2,7 @@
 #include "vs/ss/covariance/inverse.hpp"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "platform/linear_algebra.hpp"
@@ -82,13 +83,35 @@ int invertRegular(std::int64_t p, T* a) {
 }
 }  // namespace
 
+// In units that bring all variances near 1: else a small one would count as zero beside a large one. They are powers of
+// two, which leave all digits as they are. The same factors scale a matrix and, back again, its inverse.
 template <class T>
-int invert(std::int64_t p, T* a) {
-  const int status = repairRank(p, a);
-  return status != 0 ? status : invertRegular(p, a);
+int invert(std::int64_t p, T* a, const T* mean) {
+  const auto factors = core::allocate<T>(p);
+  if (!factors) return SSStatusNoMemory;
+  T largest = 0;
+  for (std::int64_t i = 0; i < p; ++i) {
+    // Where its mean is rounded, a constant has some variance, too. It gets the unit of the largest variance.
+    const T variance = a[i * (p + 1)], rounding = rankTolerance<T> * std::min(T(1), mean[i] * mean[i]);
+    factors[i] = variance > rounding && std::isfinite(variance) ? variance : T(0);
+    largest = std::max(largest, factors[i]);
+  }
+  for (std::int64_t i = 0; i < p; ++i) {
+    const T variance = factors[i] > 0 ? factors[i] : largest;
+    factors[i] = variance > 0 ? std::ldexp(T(1), -std::ilogb(variance) / 2) : T(1);
+  }
+  const auto scale = [&] {
+    for (std::int64_t j = 0; j < p; ++j)
+      for (std::int64_t i = 0; i < p; ++i) a[j * p + i] = a[j * p + i] * factors[i] * factors[j];
+  };
+  scale();
+  int status = repairRank(p, a);
+  if (status == 0) status = invertRegular(p, a);
+  scale();
+  return status;
 }
-template int invert(std::int64_t, float*);
-template int invert(std::int64_t, double*);
+template int invert(std::int64_t, float*, const float*);
+template int invert(std::int64_t, double*, const double*);
 
 }  // namespace ss::covariance
 

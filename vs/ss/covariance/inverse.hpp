@@ -18,8 +18,8 @@ OZT_EXPORT int __gakdInvCov(std::int64_t p, double* a);
 
 namespace ss::covariance {
 
-/// Both steps, one after the other.
+/// Both steps, one after the other, for a covariance about `mean` whose variables may have any units.
 template <class T>
-int invert(std::int64_t p, T* a);
+int invert(std::int64_t p, T* a, const T* mean);
 
 }  // namespace ss::covariance

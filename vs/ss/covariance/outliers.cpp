@@ -57,7 +57,7 @@ class Detection {
 
   int measureFromMean(const T* weights) {
     int status = findMoments(data, weights, SSEstimateCovariance, centre.get(), matrix.get(), services);
-    if (status == 0) status = invert(p, matrix.get());
+    if (status == 0) status = invert(p, matrix.get(), centre.get());
     return status != 0 ? status : findDistances(data, centre.get(), matrix.get(), distances.get(), services);
   }
 

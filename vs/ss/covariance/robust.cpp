@@ -84,7 +84,7 @@ class Estimation {
     std::fill_n(weights.get(), n, T(1));
     double change = INFINITY;
     for (double step = 0; step < parameters.steps && change > parameters.tolerance * parameters.tolerance; ++step) {
-      if (const int status = invert(p, matrix.get()); status != 0) return status;
+      if (const int status = invert(p, matrix.get(), mean.get()); status != 0) return status;
       if (const int status = findDistances(data, mean.get(), matrix.get(), distances.get(), services); status != 0)
         return status;
       const T scale = static_cast<T>(middle / order::ofRank(distances.get(), n, half - 1, work.get()));
