@@ -1,6 +1,8 @@
 // BLAS and LAPACK: thin forwards to OpenBLAS, and the few routines that it lacks.
 #include "platform/linear_algebra.hpp"
 
+#include <omp.h>
+
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -22,6 +24,27 @@ FORTRAN(d)
 namespace {
 constexpr int64_t length = 1;
 
+// From so many steps on, threads bring more than they cost: in products with vectors, in products of matrices, in
+// factors and inverses, and in eigenvalues, where they meet after every few steps. Measured with 2 and 4 threads.
+constexpr double vectorSteps = 0x1p17, productSteps = 0x1p21, factorSteps = 0x1p24, eigenvalueSteps = 0x1p27;
+
+/// OpenBLAS wakes all threads for matrices of nearly any size. It follows the calling thread's setting, which is put
+/// back afterwards.
+class Threads {
+ public:
+  Threads(double least, double m, double n, double k = 1) : before(omp_get_max_threads()) {
+    if (m * n * k < least) omp_set_num_threads(1);
+  }
+  ~Threads() { omp_set_num_threads(before); }
+  Threads(const Threads&) = delete;
+
+ private:
+  const int before;
+};
+
+/// Of the matrix that multiplies m by n numbers from one side.
+int64_t orderOf(const char* side, const int64_t* m, const int64_t* n) { return *side == 'L' || *side == 'l' ? *m : *n; }
+
 template <class T>
 void unpack(const char* uplo, const int64_t* order, const T* packed, T* full, const int64_t* leading, int64_t* info) {
   if constexpr (std::is_same_v<T, float>)
@@ -34,7 +57,7 @@ void unpack(const char* uplo, const int64_t* order, const T* packed, T* full, co
 template <class T>
 void packedProduct(const char* side, const char* uplo, const char* transa, const char* diag, const int64_t* m,
                    const int64_t* n, const T* alpha, const T* ap, T* b, const int64_t* ldb) {
-  const int64_t order = *side == 'L' || *side == 'l' ? *m : *n, leading = std::max<int64_t>(order, 1);
+  const int64_t order = orderOf(side, m, n), leading = std::max<int64_t>(order, 1);
   T* full = static_cast<T*>(ozt_serv_allocate(leading * leading * sizeof(T), blockAlignment));
   if (full == nullptr) {
     // The routine has no status: what couldn't be computed must not look like a result.
@@ -87,25 +110,30 @@ void solveTridiagonal(int64_t n, int64_t nrhs, const T* dl, const T* d, const T*
   OZT_EXPORT void ozt_blas_##t##gemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n,       \
                                      const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,     \
                                      const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                    \
+    const Threads threads(productSteps, *m, *n, *k);                                                                   \
     t##gemm_(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, length, length);                            \
   }                                                                                                                    \
   OZT_EXPORT void ozt_blas_##t##gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha,            \
                                      const T* a, const int64_t* lda, const T* x, const int64_t* incx, const T* beta,   \
                                      T* y, const int64_t* incy) {                                                      \
+    const Threads threads(vectorSteps, *m, *n);                                                                        \
     t##gemv_(trans, m, n, alpha, a, lda, x, incx, beta, y, incy, length);                                              \
   }                                                                                                                    \
   OZT_EXPORT void ozt_blas_##t##syrk(const char* uplo, const char* trans, const int64_t* n, const int64_t* k,          \
                                      const T* alpha, const T* a, const int64_t* lda, const T* beta, T* c,              \
                                      const int64_t* ldc) {                                                             \
+    const Threads threads(productSteps, *n, *n, *k);                                                                   \
     t##syrk_(uplo, trans, n, k, alpha, a, lda, beta, c, ldc, length, length);                                          \
   }                                                                                                                    \
   OZT_EXPORT void ozt_blas_##t##syr(const char* uplo, const int64_t* n, const T* alpha, const T* x,                    \
                                     const int64_t* incx, T* a, const int64_t* lda) {                                   \
+    const Threads threads(vectorSteps, *n, *n);                                                                        \
     t##syr_(uplo, n, alpha, x, incx, a, lda, length);                                                                  \
   }                                                                                                                    \
   OZT_EXPORT void ozt_blas_##t##trmm(const char* side, const char* uplo, const char* transa, const char* diag,         \
                                      const int64_t* m, const int64_t* n, const T* alpha, const T* a,                   \
                                      const int64_t* lda, T* b, const int64_t* ldb) {                                   \
+    const Threads threads(productSteps, *m, *n, orderOf(side, m, n));                                                  \
     t##trmm_(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb, length, length, length, length);                   \
   }                                                                                                                    \
   OZT_EXPORT void ozt_blas_##t##ptrmm(const char* side, const char* uplo, const char* transa, const char* diag,        \
@@ -116,6 +144,7 @@ void solveTridiagonal(int64_t n, int64_t nrhs, const T* dl, const T* d, const T*
   OZT_EXPORT void ozt_blas_x##t##symm(const char* side, const char* uplo, const int64_t* m, const int64_t* n,          \
                                       const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb,  \
                                       const T* beta, T* c, const int64_t* ldc) {                                       \
+    const Threads threads(productSteps, *m, *n, orderOf(side, m, n));                                                  \
     t##symm_(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc, length, length);                                   \
   }                                                                                                                    \
   OZT_EXPORT __attribute__((alias("ozt_blas_" #t "gemm"))) decltype(ozt_blas_##t##gemm) ozt_blas_x##t##gemm;           \
@@ -124,22 +153,27 @@ void solveTridiagonal(int64_t n, int64_t nrhs, const T* dl, const T* d, const T*
   OZT_EXPORT __attribute__((alias("ozt_blas_" #t "trmm"))) decltype(ozt_blas_##t##trmm) ozt_blas_x##t##trmm_4tup;      \
                                                                                                                        \
   OZT_EXPORT void ozt_lapack_##t##potrf(const char* uplo, const int64_t* n, T* a, const int64_t* lda, int64_t* info) { \
+    const Threads threads(factorSteps, *n, *n, *n);                                                                    \
     t##potrf_(uplo, n, a, lda, info, length);                                                                          \
   }                                                                                                                    \
   OZT_EXPORT void ozt_lapack_##t##potri(const char* uplo, const int64_t* n, T* a, const int64_t* lda, int64_t* info) { \
+    const Threads threads(factorSteps, *n, *n, *n);                                                                    \
     t##potri_(uplo, n, a, lda, info, length);                                                                          \
   }                                                                                                                    \
   OZT_EXPORT void ozt_lapack_##t##trtri(const char* uplo, const char* diag, const int64_t* n, T* a,                    \
                                         const int64_t* lda, int64_t* info) {                                           \
+    const Threads threads(factorSteps, *n, *n, *n);                                                                    \
     t##trtri_(uplo, diag, n, a, lda, info, length, length);                                                            \
   }                                                                                                                    \
   OZT_EXPORT void ozt_lapack_##t##syev(const char* jobz, const char* uplo, const int64_t* n, T* a, const int64_t* lda, \
                                        T* w, T* work, const int64_t* lwork, int64_t* info) {                           \
+    const Threads threads(eigenvalueSteps, *n, *n, *n);                                                                \
     t##syev_(jobz, uplo, n, a, lda, w, work, lwork, info, length, length);                                             \
   }                                                                                                                    \
   OZT_EXPORT void ozt_lapack_##t##spevd(const char* jobz, const char* uplo, const int64_t* n, T* ap, T* w, T* z,       \
                                         const int64_t* ldz, T* work, const int64_t* lwork, int64_t* iwork,             \
                                         const int64_t* liwork, int64_t* info) {                                        \
+    const Threads threads(eigenvalueSteps, *n, *n, *n);                                                                \
     t##spevd_(jobz, uplo, n, ap, w, z, ldz, work, lwork, iwork, liwork, info, length, length);                         \
   }                                                                                                                    \
                                                                                                                        \

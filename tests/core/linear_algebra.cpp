@@ -1,9 +1,13 @@
 #include "platform/linear_algebra.hpp"
 
 #include <gtest/gtest.h>
+#include <omp.h>
 
 #include <cmath>
+#include <filesystem>
+#include <iterator>
 #include <random>
+#include <thread>
 #include <vector>
 
 #include "platform/core.hpp"
@@ -104,6 +108,24 @@ TYPED_TEST(LinearAlgebraTest, TridiagonalSolutionsSatisfyTheirSystem) {
   L::dtsvb(3, 1, dl, d, du, b, 3, &info);
   EXPECT_EQ(info, 2);
   EXPECT_EQ(b[2], 3);
+}
+
+// On a thread of its own, which has started no others yet.
+TEST(SmallMatrices, StayOnTheCallingThread) {
+  const auto countThreads = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/task"), std::filesystem::directory_iterator());
+  };
+  std::thread([=] {
+    omp_set_num_threads(4);
+    const auto before = countThreads();
+    const int n = 30;
+    std::vector<double> a(n * n, 1), product(n * n), work(3 * n);
+    std::int64_t info;
+    LinearAlgebra<double>::symm('L', 'L', n, n, 1, a.data(), n, a.data(), n, 0, product.data(), n);
+    LinearAlgebra<double>::syev('N', 'L', n, a.data(), n, product.data(), work.data(), 3 * n, &info);
+    EXPECT_EQ(countThreads(), before);
+    EXPECT_EQ(omp_get_max_threads(), 4);
+  }).join();
 }
 
 TEST(NamedRoutines, AreFoundByTheirFullNamesOnly) {
