@@ -123,6 +123,9 @@ TYPED_TEST(RobustCovariance, HasParameters) {
   ASSERT_EQ(s.run(), 0);
   EXPECT_NE(s.covariance, usual);
   EXPECT_NEAR(s.covariance[0] / usual[0], 1, 0.5);
+  // However many steps: the weights never stay the same to the last digit.
+  s.parameters = {T(0.4), T(0.001), T(1e-17), INFINITY};
+  EXPECT_EQ(s.run(), 0);
 }
 
 TYPED_TEST(RobustCovariance, NeedsAWholeTask) {

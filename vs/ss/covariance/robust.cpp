@@ -14,6 +14,9 @@
 namespace ss::covariance {
 namespace {
 
+/// Weights may go on changing by rounding forever.
+constexpr double mostSteps = 1000;
+
 struct Parameters {
   double breakdown, rejected = 0.001, tolerance = 0.001, steps = 100;
 
@@ -26,7 +29,7 @@ struct Parameters {
     parameters.breakdown = std::min<double>(given[0], parameters.breakdown);
     if (given[1] > 0 && given[1] < 1) parameters.rejected = given[1];
     if (given[2] > 0) parameters.tolerance = given[2];
-    if (given[3] > -1) parameters.steps = std::trunc(given[3]);
+    if (given[3] > -1) parameters.steps = std::min<double>(std::trunc(given[3]), mostSteps);
     return parameters;
   }
 };
