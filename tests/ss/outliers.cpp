@@ -21,8 +21,9 @@ template <class T>
 class Outliers : public testing::Test {
  protected:
   /// The weights that are found; `from` 1 is the mean, 2 the median.
-  static std::vector<T> find(Sample<T>& s, T from, const ThreadingServices* services = withThreads<1>()) {
-    std::vector<T> parameters{from, T(0.05), T(0.005)}, weights(s.n, T(-77));
+  static std::vector<T> find(Sample<T>& s, T from, const ThreadingServices* services = withThreads<1>(),
+                             T significance = T(0.05), T tolerance = T(0.005)) {
+    std::vector<T> parameters{from, significance, tolerance}, weights(s.n, T(-77));
     const std::int64_t three = 3;
     SSTask task = s.task();
     task.outlierParamCount = {&three};
@@ -96,6 +97,17 @@ TYPED_TEST(Outliers, AreFewBesideAConstant) {
   std::mt19937 random;
   for (T& x : s.x) x = (&x - s.x.data()) % 3 == 1 ? T(4) : std::normal_distribution<T>()(random);
   for (const T from : {T(1), T(2)}) EXPECT_LT(std::ranges::count(this->find(s, from), T(0)), 20);
+}
+
+TYPED_TEST(Outliers, TakeTheUsualForParametersThatMakeNoSense) {
+  using T = TypeParam;
+  Sample<T> s(3, 200);
+  std::mt19937 random;
+  for (T& x : s.x) x = std::normal_distribution<T>()(random);
+  const auto usual = this->find(s, 2);
+  EXPECT_NE(this->find(s, 2, withThreads<1>(), T(0.5)), usual);
+  for (const auto& [significance, tolerance] : {std::pair(-1., 0.), {1.1, -1.}, {0.05, NAN}, {NAN, 0.005}})
+    EXPECT_EQ(this->find(s, 2, withThreads<1>(), T(significance), T(tolerance)), usual) << significance;
 }
 
 TYPED_TEST(Outliers, NeedAWholeTask) {

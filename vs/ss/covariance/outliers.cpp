@@ -21,8 +21,8 @@ struct Parameters {
     const T* const given = task.outlierParams;
     if (given == nullptr || !task.outlierParamCount || task.integer(task.outlierParamCount) != 3) return parameters;
     parameters.fromMean = given[0] >= 1 && given[0] < 2;
-    if (!(given[1] < 0 || given[1] > 1)) parameters.significance = given[1];
-    if (!(given[2] <= 0)) parameters.tolerance = given[2];
+    if (given[1] >= 0 && given[1] <= 1) parameters.significance = given[1];
+    if (given[2] > 0) parameters.tolerance = given[2];
     return parameters;
   }
 };
