@@ -74,7 +74,7 @@ TYPED_TEST(Correlations, RemainWhereVariablesAreHeldFixed) {
   using T = TypeParam;
   // Variables 0 and 3 are kept, 1 is held fixed. The lower triangle of the whole matrix is nobody's business, and the
   // products of variances in such units vanish.
-  const T v = T(1e-25), no = std::numeric_limits<T>::quiet_NaN();
+  const T v = sizeof(T) == 8 ? T(1e-200) : T(1e-25), no = std::numeric_limits<T>::quiet_NaN();
   const std::int64_t p = 4, full = SSMatrixFull, packed = SSMatrixLowerPacked, indices[] = {1, -1, 2, 1};
   T matrix[] = {4 * v, 2 * v, no, 1 * v, no, 2 * v, no, 3 * v, no, no, no, no, no, no, no, 9 * v};
   T covariance[3], correlation[4];

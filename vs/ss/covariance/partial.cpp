@@ -42,6 +42,7 @@ class Partial {
  private:
   /// The lower triangle of the kept variables and, below it, of the fixed ones, by columns.
   T& at(std::int64_t i, std::int64_t j) { return blocks[j * (kept + fixed) + i]; }
+  double deviation(std::int64_t i) { return std::sqrt(double{at(i, i)}); }
 
   void gather() {
     const bool isCovariance = static_cast<bool>(task.covariance);
@@ -54,7 +55,7 @@ class Partial {
     if (isCovariance) return;
     // The diagonal of a correlation matrix holds the variances.
     overTriangle(kept + fixed, [&](std::int64_t i, std::int64_t j) {
-      if (i != j) at(i, j) = static_cast<T>(at(i, j) * std::sqrt(double(at(i, i))) * std::sqrt(double(at(j, j))));
+      if (i != j) at(i, j) = static_cast<T>(at(i, j) * deviation(i) * deviation(j));
     });
   }
 
@@ -75,7 +76,7 @@ class Partial {
     SymmetricMatrix<T> to{result, kept, task.integer(storage)};
     overTriangle(kept, [&](std::int64_t i, std::int64_t j) {
       const bool scaled = correlation && i != j;
-      to.set(i, j, scaled ? static_cast<T>(at(i, j) / std::sqrt(double(at(i, i)) * at(j, j))) : at(i, j));
+      to.set(i, j, scaled ? static_cast<T>(at(i, j) / deviation(i) / deviation(j)) : at(i, j));
     });
   }
 
