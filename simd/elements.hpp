@@ -212,11 +212,11 @@ void scatter(T* p, long increment, Vec<T> x) {
   detail::scatter(p, increment, x);
 }
 
-/// The first `k` elements; the other lanes repeat the first one.
+namespace detail {
 template <class T>
-[[gnu::noinline]] Vec<T> gather(const T* p, long increment, int k) {
+[[gnu::noinline]] Vec<T> gatherFirst(const T* p, long increment, int k) {
   constexpr int lanes = Vec<T>::count;
-  if (k == lanes) return gather(p, increment);
+  if (k == lanes) return simd::gather(p, increment);
   Vec<T> x(*p);
 #pragma GCC unroll 16
   for (int i = 1; i < lanes; ++i) {
@@ -224,6 +224,15 @@ template <class T>
     x = select(static_cast<typename Vec<T>::Mask>(1u << i), Vec<T>(p[i * increment]), x);
   }
   return x;
+}
+}  // namespace detail
+
+/// The first `k` elements; the other lanes repeat the first one. Whole vectors of doubles are gathered in line: they
+/// are short enough, and another argument need not wait in memory for them.
+template <class T>
+Vec<T> gather(const T* p, long increment, int k) {
+  if (std::is_same_v<T, double> && k == Vec<T>::count) return gather(p, increment);
+  return detail::gatherFirst(p, increment, k);
 }
 template <class T>
 [[gnu::noinline]] void scatter(T* p, long increment, int k, Vec<T> x) {

@@ -218,10 +218,11 @@ class Kernel {
     const int active = std::min<long>(part.n - i, lanes);  // of a last vector
     Pass pass[V];
     std::uint64_t special = 0;
+    // The last argument first: a strided one waits in memory while the next is gathered, and is needed later than that.
 #pragma GCC unroll 8
     for (int v = 0; v < V; ++v)
 #pragma GCC unroll 2
-      for (int j = 0; j < arguments; ++j)
+      for (int j = arguments - 1; j >= 0; --j)
         pass[v].x[j] = layout == Strided ? gather(call.a[j].at(i), call.a[j].increment, active)
                        : layout == Tail  ? load(part.x[j] + i, active)
                                          : load(part.x[j] + i + v * lanes);
