@@ -42,6 +42,7 @@ IN_PLACE(cos, Cos)
 IN_PLACE(tan, Tan)
 IN_PLACE(erf, Erf)
 IN_PLACE(erfInv, ErfInv)
+IN_PLACE(cdfNorm, CdfNorm)
 IN_PLACE(cdfNormInv, CdfNormInv)
 #undef IN_PLACE
 

@@ -56,13 +56,29 @@ TEST(ChiSquare, IsRight) {
   }
 }
 
+TEST(ChiSquare, IsNormalForManyDegrees) {
+  for (const double k : {1e8, 1e10, 1e16, 1e100}) {
+    EXPECT_NEAR(__gakdChi2CDF(k, k), 0.5 + 1 / (3 * std::sqrt(M_PI * k)), 1e-12) << k;
+    EXPECT_NEAR(__gakdChi2PDF(k, k) * std::sqrt(4 * M_PI * k), 1, 1e-8) << k;
+    EXPECT_NEAR(__gakdChi2ICDF(k, 0.5) / k, 1 - 2 / (3 * k), 1e-15) << k;
+  }
+  // There's no step between the series and what stands in for them.
+  const double last = 2e7, next = 2.0000001e7;
+  for (const double p : {1e-6, 0.025, 0.5, 0.95, 1 - 1e-6}) {
+    const double x = __gakdChi2ICDF(last, p), y = __gakdChi2ICDF(next, p);
+    EXPECT_NEAR((x - last) / std::sqrt(2 * last), (y - next) / std::sqrt(2 * next), 1e-6) << p;
+    EXPECT_NEAR(__gakdChi2CDF(next, y), p, 1e-8 * p);
+    EXPECT_NEAR(__gakdChi2PDF(last, x) / __gakdChi2PDF(next, y), 1, 1e-6);
+  }
+}
+
 TEST(ChiSquare, HasEndsWhereNothingIsReported) {
   ozt_tup_kernel_ClearErrStatus();
-  for (const double k : {1., 7., 60.}) {
+  for (const double k : {1., 7., 60., 1e9}) {
     EXPECT_EQ(__gakdChi2ICDF(k, 0), 0);
     EXPECT_EQ(__gakdChi2ICDF(k, 1), INFINITY);
     for (const double outside : {-0.1, 1.1, double(NAN)}) EXPECT_TRUE(std::isnan(__gakdChi2ICDF(k, outside)));
-    for (const double x : {-1., 0., 1e5, double(INFINITY)}) {
+    for (const double x : {-1., 0., 1e5 * k, double(INFINITY)}) {
       EXPECT_EQ(__gakdChi2PDF(k, x), 0);
       EXPECT_EQ(__gakdChi2CDF(k, x), x > 0);
     }
