@@ -347,23 +347,26 @@ TEST(ImputationOfDoubles, StartsFromTheMostLikelyDistribution) {
     ASSERT_NEAR(data.simulated[i], c0 + c1 * x[6 * i] + std::sqrt(squares / n) * z[i], 1e-12) << i;
 }
 
-TYPED_TEST(Imputation, MovesWithTheData) {
+TYPED_TEST(Imputation, MovesAndGrowsWithTheData) {
   using T = TypeParam;
   const int p = 3;
   const double shift = sizeof(T) == 8 ? 1e8 : 1000;
   std::vector<T> simulated, estimates;
-  for (const double moved : {0., 0., shift}) {
+  for (const auto& [moved, unit] : {std::pair(0., 1.), {0., 1.}, {shift, 1.}, {0., 0x1p-24}, {0., 0x1p30}}) {
     Incomplete<T> data(p, correlated<T>(p, 1000, 0.2, moved));
+    for (T& value : data.x) value *= static_cast<T>(unit);
     data.parameters = {1000, 3, T(1e-5), 2, data.parameters[4]};
     SSTask task = data.task();
     ASSERT_EQ(impute<T>(&task), 0);
-    for (T& value : data.simulated) value -= static_cast<T>(moved);
-    for (std::size_t i = 0; i < data.estimates.size(); ++i)
-      if (i % (p * (p + 3) / 2) < p) data.estimates[i] -= static_cast<T>(moved);
+    for (T& value : data.simulated) value = static_cast<T>(value / unit - moved);
+    for (std::size_t i = 0; i < data.estimates.size(); ++i) {
+      const bool isMean = i % (p * (p + 3) / 2) < p;
+      data.estimates[i] = static_cast<T>(isMean ? data.estimates[i] / unit - moved : data.estimates[i] / (unit * unit));
+    }
     if (simulated.empty()) {
       simulated = data.simulated;
       estimates = data.estimates;
-    } else if (moved == 0) {  // equal calls give equal results
+    } else if (moved == 0 && unit == 1) {  // equal calls give equal results
       ASSERT_EQ(data.simulated, simulated);
       ASSERT_EQ(data.estimates, estimates);
     } else {

@@ -46,6 +46,9 @@ double sumOfSquares(const T* z, int count) {
   return std::accumulate(sums, sums + lanes, 0.0);
 }
 
+/// A variable that has less than this part of its variance left is determined by others.
+constexpr double leastPart = 1e-12;
+
 /// Means, and the upper triangle of the covariance by rows.
 std::int64_t recordSize(std::int64_t p) { return p * (p + 3) / 2; }
 
@@ -69,6 +72,7 @@ class Imputation {
   int checkParameters();
   bool allocate();
   void load();
+  void findUnits();
   void estimate();
   int complete(Stream* stream);
   void condition(const Pattern& pattern);
@@ -88,6 +92,8 @@ class Imputation {
   std::unique_ptr<Stream, DeleteStream> stream;
   IncompleteData<T> data;
   SweepMatrix observedSums, sums, model, previous;
+  core::Block<double> units;  // the constant's, 1, and the variables'
+  core::Block<bool> given;    // the variables that are swept into the model
   Prior prior;
   std::int64_t blockRows = 0;  // that are worked on together
   core::Block<T> coefficients, products, noise, noiseRoot, zeros;
@@ -127,10 +133,12 @@ bool Imputation<T>::allocate() {
     if (!(*block = core::allocate<T>(width * width))) return false;
   for (core::Block<double>* block : {&prior.scale, &root, &draws, &covariance})
     if (!(*block = core::allocate<double>(p * p))) return false;
+  units = core::allocate<double>(width);
+  given = core::allocate<bool>(width);
   prior.mean = core::allocate<double>(p);
   noise = core::allocate<T>(blockRows * p);
   zeros = core::allocate<T>(p);
-  return prior.mean && noise && zeros && data.read(Observations<T>::of(task));
+  return units && given && prior.mean && noise && zeros && data.read(Observations<T>::of(task));
 }
 
 /// The sums of what there is, and what the caller knows beforehand.
@@ -143,13 +151,15 @@ void Imputation<T>::load() {
       count = std::min(blockRows, pattern.count - done);
       addProducts(pattern, pattern.missing, p + 1, data.row(pattern.first + done), count, observedSums);
     }
+  findUnits();
 
   model.clear();
   model(0, 0) = -1;
   const T* start = task.imputationStart;
   for (std::int64_t j = 0; j < p; ++j) model(0, j + 1) = (start != nullptr ? double{*start++} : 0.0) - data.mean(j);
   for (std::int64_t i = 1; i <= p; ++i)
-    for (std::int64_t j = i; j <= p; ++j) model(i, j) = start != nullptr ? double{*start++} : i == j;
+    for (std::int64_t j = i; j <= p; ++j)
+      model(i, j) = start != nullptr ? double{*start++} : i == j ? units[i] * units[i] : 0;
 
   const T* known = task.imputationPrior;
   if (!task.imputationPriorCount || task.integer(task.imputationPriorCount) < recordSize(p) + 2) known = nullptr;
@@ -159,6 +169,23 @@ void Imputation<T>::load() {
   if (known != nullptr) known += p + 2;
   for (std::int64_t i = 0; i < p; ++i)
     for (std::int64_t j = i; j < p; ++j) prior.scale[j * p + i] = known != nullptr ? double{*known++} : 0;
+}
+
+/// Finds units in which the deviations of what there is are near 1. Powers of 16 leave ordinary ones, from 1/4 to 4, as
+/// they are.
+template <class T>
+void Imputation<T>::findUnits() {
+  std::fill_n(units.get(), p + 1, 0.0);
+  for (const Pattern& pattern : data)
+    for (std::int64_t k = pattern.missing; k <= p; ++k) units[pattern.variables[k]] += pattern.count;
+  units[0] = 1;
+  for (std::int64_t j = 1; j <= p; ++j) {
+    // A constant has no deviation but that of its mean, which may be rounded.
+    const double least = std::numeric_limits<T>::epsilon() * std::abs(data.mean(j - 1));
+    const double deviation = std::max(std::sqrt(observedSums(j, j) / units[j]), least);
+    const bool isUnit = deviation > 0 && std::isfinite(deviation);
+    units[j] = isUnit ? std::exp2(4 * std::round(std::log2(deviation) / 4)) : 1;
+  }
 }
 
 /// Adds the products of some of a pattern's columns with these and all later ones to the sums.
@@ -178,11 +205,16 @@ void Imputation<T>::addProducts(const Pattern& pattern, int first, int end, cons
 /// that it can't be swept in beside it.
 template <class T>
 void Imputation<T>::condition(const Pattern& pattern) {
+  const auto sweep = [this](std::int32_t j) {
+    model.sweep(j);
+    given[j] = !given[j];
+  };
+  const auto isFree = [this](std::int32_t j) { return model(j, j) > leastPart * units[j] * units[j]; };
   const std::int32_t* const variables = pattern.variables;
   for (std::int32_t k = 0; k < pattern.missing; ++k)
-    if (model(variables[k], variables[k]) < 0) model.sweep(variables[k]);
+    if (given[variables[k]]) sweep(variables[k]);
   for (std::int64_t k = pattern.missing + 1; k <= p; ++k)
-    if (model(variables[k], variables[k]) > 0) model.sweep(variables[k]);
+    if (!given[variables[k]] && isFree(variables[k])) sweep(variables[k]);
 }
 
 /// The root of the covariance that a pattern's missing values have, given the others.
@@ -202,6 +234,7 @@ template <class T>
 int Imputation<T>::complete(Stream* stream) {
   const std::int64_t width = p + 1;
   sums.copy(observedSums);
+  std::fill_n(given.get(), width, false);
   for (const Pattern& pattern : data) {
     const std::int32_t size = pattern.missing;
     const std::int32_t* const variables = pattern.variables;
@@ -248,7 +281,7 @@ void Imputation<T>::estimate() {
     previous.copy(model);
     complete(nullptr);
     model.fit(sums);
-    if (model.distance(previous) < tolerance) break;
+    if (model.distance(previous, units.get()) < tolerance) break;
   }
 }
 

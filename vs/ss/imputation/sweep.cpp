@@ -36,11 +36,13 @@ void SweepMatrix::fit(const SweepMatrix& sums) {
   sweep(0);
 }
 
-double SweepMatrix::distance(const SweepMatrix& other) const {
+double SweepMatrix::distance(const SweepMatrix& other, const double* units) const {
   double largest = 0;
   for (std::int64_t i = 1; i < order; ++i)
-    for (std::int64_t j = 0; j <= i; ++j)
-      if (const double d = std::abs(elements[i * order + j] - other.elements[i * order + j]); d > largest) largest = d;
+    for (std::int64_t j = 0; j <= i; ++j) {
+      const double d = elements[i * order + j] - other.elements[i * order + j];
+      largest = std::max(largest, std::abs(d) / (units[i] * units[j]));
+    }
   return largest;
 }
 

@@ -25,8 +25,8 @@ class SweepMatrix {
   void sweep(std::int64_t k);
   /// The distribution that has the means and the covariance of summed-up observations.
   void fit(const SweepMatrix& sums);
-  /// The largest difference between two distributions. NaNs count for none.
-  double distance(const SweepMatrix& other) const;
+  /// The largest difference between two distributions, each variable in its unit. NaNs count for none.
+  double distance(const SweepMatrix& other, const double* units) const;
 
  private:
   std::int64_t order = 0;
