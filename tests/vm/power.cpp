@@ -79,12 +79,11 @@ TEST(Powers, Accuracy) {
 }
 
 TEST(Powers, AccuracyWithOneExponent) {
-  // Round exponents among them are roots and products with errors of their own. Powers from -4 to -2 aren't tried: they
-  // are 0 where the product that they are the reciprocal of is infinite.
+  // Round exponents among them are roots and products with errors of their own.
   const accuracy::Intervals sA = {{0x1p-126, 0x1.fffffep127}, {0.1, 10}, {0.1, 10}, {0.1, 10}},
-                            sB = {{-1, 1}, {1, 39}, {-45, -5}, {9, 9}},
+                            sB = {{-1, 1}, {1, 39}, {-45, -1}, {9, 9}},
                             dA = {{0x1p-1022, 0x1.fffffffffffffp1023}, sA[1], sA[2], sA[3]},
-                            dB = {{-1, 1}, {1, 309}, {-324, -5}, {9, 9}};
+                            dB = {{-1, 1}, {1, 309}, {-324, -1}, {9, 9}};
   expectAccuracy({
       {"sPowx", arb_pow, sA, sB, {0.6, 0.6, 2780}},
       {"dPowx", arb_pow, dA, dB, {4.6, 0.95, 5.1e7}},
@@ -200,6 +199,8 @@ TEST(Powers, WorkedValues) {
       {"sPowx", {10.0, 46.0}, INFINITY, TupStatusOk},
       {"sPowx", {10.0, -40.0}, 0x000116C2, TupStatusOk},
       {"dPowx", {2.0, 10.5}, 1448.1546878700494},
+      {"dPowx", {0x1p520, -2.0}, 0x1p-1040, TupStatusOk},
+      {"sPowx", {1e-30, -2.0}, INFINITY, {TupStatusOk, TupStatusOk, TupStatusSingularity}},
   });
   // Numbers that count as zeros make poles where true zeros don't.
   expectValues(
@@ -214,6 +215,7 @@ TEST(Powers, WorkedValues) {
           {"Powx", {1, 1.0}, 1},
           {"Powx", {1, 2.0}, 0.0},
           {"sPowx", {10.0, -40.0}, 0.0},
+          {"dPowx", {0x1p-341, -3.0}, 0x1p1023, TupStatusOk},  // the reciprocal of a subnormal number
       },
       TupModeFlushOn);
 }

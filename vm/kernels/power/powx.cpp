@@ -5,6 +5,7 @@
 
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/power.hpp"
+#include "vm/numerics/quotient.hpp"
 
 namespace vm {
 namespace {
@@ -40,6 +41,32 @@ struct Product : Unary<T> {
     V y = factors == 0 ? V(T(1)) : x;
     for (int i = 1; i < factors; ++i) y = x.v * y.v;
     return y;
+  }
+};
+
+/// The reciprocal of such a product, which reports its poles as Inv does. Where the product leaves the ordinary range
+/// its reciprocal may not, and the general way finds it.
+template <class T, Accuracy A>
+struct ReciprocalOfProduct : Unary<T> {
+  using V = Vec<T>;
+  using Mask = typename V::Mask;
+  static constexpr const char* name = V::count == 16 ? "vsInv" : "vdInv";
+  static constexpr int vectors = 4;
+  Product<T> product;
+
+  explicit ReciprocalOfProduct(int factors) : product(factors) {}
+
+  Mask core(V x, V& y) const {
+    constexpr T least = std::numeric_limits<T>::min(), most = T(0.5) / least;  // estimates stay ordinary as well
+    const V p = product.apply(x), size = abs(p);
+    y = reciprocal(p);
+    if constexpr (A != EP) y = fma(fnma(p, y, T(1)), y, y);
+    return ~(lessEqual<Compare::Quiet>(V(least), size) & lessEqual<Compare::Quiet>(size, V(most)));
+  }
+  Mask settle(V x, V& y, Mask special) const { return settlePower<A>(x, V(T(-product.factors)), y, special); }
+  int special(T x, T& y) const {
+    power(x, T(-product.factors), y);
+    return std::isinf(y) ? TupStatusSingularity : TupStatusOk;
   }
 };
 
@@ -111,10 +138,7 @@ void powx(T b, const Arrays<T>& x) {
   for (int i = 0; i < (A == EP ? 7 : 4); ++i)
     if (isExponent(shortcuts<T>[i].exponent)) return shortcuts<T>[i].run(A, x);
   for (int i = 2; i <= (A == HA ? 0 : 4); ++i)
-    if (isExponent(-i)) {
-      run(Product<T>(i), x);
-      return shortcuts<T>[0].run(A, {x.n, x.r, x.incr, x.r, x.incr});
-    }
+    if (isExponent(-i)) return run(ReciprocalOfProduct<T, A>(i), x);
   typename Vec<T>::Mask whole;
   const bool isOdd = oddNumbers(Vec<T>(b), whole) != 0;
   whole != 0 ? run(Powx<T, A, true>(b, isOdd), x) : run(Powx<T, A, false>(b, false), x);
