@@ -218,6 +218,11 @@ TEST(Powers, WorkedValues) {
           {"dPowx", {0x1p-341, -3.0}, 0x1p1023, TupStatusOk},  // the reciprocal of a subnormal number
       },
       TupModeFlushOn);
+  // The caller's own control doesn't make a tiny exponent whole.
+  const std::uint32_t control = _mm_getcsr();
+  _mm_setcsr(control | _MM_FLUSH_ZERO_ON | _MM_DENORMALS_ZERO_ON);
+  expectValues({{"Powx", {-1.0, 1}, -NAN, domain}});
+  _mm_setcsr(control);
 }
 
 // The frame's test of calls in place puts results over first arguments only.

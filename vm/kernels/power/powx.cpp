@@ -141,7 +141,8 @@ void powx(T b, const Arrays<T>& x) {
     if (isExponent(-i)) return run(ReciprocalOfProduct<T, A>(i), x);
   typename Vec<T>::Mask whole;
   const bool isOdd = oddNumbers(Vec<T>(b), whole) != 0;
-  whole != 0 ? run(Powx<T, A, true>(b, isOdd), x) : run(Powx<T, A, false>(b, false), x);
+  // Where the caller flushes them, small numbers look whole.
+  whole != 0 && std::fabs(b) >= 1 ? run(Powx<T, A, true>(b, isOdd), x) : run(Powx<T, A, false>(b, false), x);
 }
 }  // namespace
 }  // namespace vm
