@@ -11,8 +11,8 @@
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <iomanip>
 #include <limits>
-#include <sstream>
 #include <vector>
 
 #include "tests/support/operations.hpp"
@@ -295,7 +295,7 @@ void measure(const Operation& operation, const Row& row) {
             std::snprintf(text + length, sizeof text - length, in == 2 ? " %a%+ai" : " %a", argument[0], argument[1]);
       }
       std::puts(text);
-      EXPECT_LE(w.error, bound) << text << ": " << w.result << " for " << w.exact;
+      EXPECT_LE(w.error, bound) << text << ": " << w.result << " for " << std::setprecision(21) << w.exact;
     }
 }
 

@@ -68,7 +68,7 @@ void fill(std::byte* element, int size, int argument, int i, std::mt19937_64& ra
   }
 }
 
-/// The first place where two arrays of real numbers differ; any NaN equals any other.
+/// The first place where two arrays of real numbers differ, with all digits; any NaN equals any other.
 template <class R>
 std::string difference(const Bytes& got, const Bytes& expected) {
   for (std::size_t i = 0; i < got.size(); i += sizeof(R)) {
@@ -76,7 +76,7 @@ std::string difference(const Bytes& got, const Bytes& expected) {
     std::memcpy(&x, &got[i], sizeof x);
     std::memcpy(&y, &expected[i], sizeof y);
     if (std::memcmp(&x, &y, sizeof x) != 0 && !(std::isnan(x) && std::isnan(y)))
-      return (std::ostringstream() << x << " in place of " << y << ", number " << i / sizeof(R)).str();
+      return (testing::Message() << x << " in place of " << y << ", number " << i / sizeof(R)).GetString();
   }
   return {};
 }

@@ -2,6 +2,7 @@
 #include "vm/kernels/complex/scalar.hpp"
 
 #include <cfenv>
+#include <iomanip>
 
 #include "tests/support/accuracy.hpp"
 #include "vm/frame/environment.hpp"
@@ -85,7 +86,7 @@ TEST_F(Scalar, RealFunctionsAreRightToThreeLastPlaces) {
       const Real x = row.from > 0 ? std::exp2(std::log2(row.from) * (1 - part) + std::log2(row.to) * part)
                                   : row.from * (1 - part) + row.to * part;
       const Real inside = std::clamp(x, row.from, row.to);
-      ASSERT_LT(error(f(inside), row.exact, inside), 3) << row.name << ' ' << inside;
+      ASSERT_LT(error(f(inside), row.exact, inside), 3) << row.name << ' ' << std::setprecision(21) << inside;
     }
   }
 }
