@@ -14,8 +14,8 @@
 
 /// Every element-wise operation of vector mathematics, found by name and called in one way whatever its class.
 
-/// In the order of the dispatch tables.
-enum Accuracy { LA, HA, EP };
+using vm::Accuracy;
+using enum vm::Accuracy;
 inline constexpr Accuracy accuracies[] = {LA, HA, EP};
 inline constexpr const char* accuracyNames[] = {"LA", "HA", "EP"};
 
