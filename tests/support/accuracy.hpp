@@ -258,12 +258,7 @@ void measure(const Operation& operation, const Row& row) {
         reference(x[i], y[i], exact[i]);
       }
       for (const Accuracy accuracy : accuracies) {
-        if (operation.arguments() == 2)
-          callUnitStride(operation.entry(accuracy), chunk, {a, b, r[0]});
-        else if (in == 2)
-          callUnitStride(operation.entry(accuracy), chunk, {a, r[0], r[1]}, std::array{std::complex<T>(b[0], b[1])});
-        else
-          callUnitStride(operation.entry(accuracy), chunk, {a, r[0], r[1]}, std::array{b[0]});
+        callUnitStride(operation, accuracy, chunk, a, b, r[0], r[1]);
         for (int j = 0; j < results; ++j)
           for (int i = 0; i < chunk; ++i) {
             const T result = out == 2 ? r[0][2 * i + j] : r[j][i];

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <complex>
 #include <cstring>
 #include <span>
 #include <string>
@@ -95,6 +96,19 @@ inline void callUnitStride(AnyKernel entry, int n, std::array<void*, 3> arrays, 
   const auto& [a, b, c] = arrays;
   const auto& [w, x, y, z] = scalars.registers;
   reinterpret_cast<Signature*>(entry)(n, a, b, c, w, x, y, z);
+}
+
+/// Calls the unit-stride form of an operation of any class on real numbers or the parts of complex ones. An operation
+/// with a scalar takes it from the start of b.
+template <class T>
+void callUnitStride(const Operation& operation, Accuracy accuracy, int n, T* a, T* b, T* r, T* s = nullptr) {
+  const AnyKernel entry = operation.entry(accuracy);
+  if (operation.arguments() == 2)
+    callUnitStride(entry, n, {a, b, r});
+  else if (operation.argumentSize() == 2 * sizeof(T))
+    callUnitStride(entry, n, {a, r, s}, std::array{std::complex<T>(b[0], b[1])});
+  else
+    callUnitStride(entry, n, {a, r, s}, std::array{b[0]});
 }
 
 inline void callStrided(AnyKernel entry, int n, const std::array<Array, 3>& arrays, const Scalars& scalars = {}) {

@@ -93,12 +93,7 @@ void check(const Operation& operation, const Row& row) {
       ozt_tup_kernel_ClearErrStatus();
       const std::uint32_t control = _mm_getcsr();
       _mm_setcsr(control & ~vm::SseControl::flagBits);
-      if (operation.arguments() == 2)
-        callUnitStride(operation.entry(accuracy), n, {a, b, r[0]});
-      else if (in == 2)
-        callUnitStride(operation.entry(accuracy), n, {a, r[0], r[1]}, std::array{std::complex<T>(b[0], b[1])});
-      else
-        callUnitStride(operation.entry(accuracy), n, {a, r[0], r[1]}, std::array{b[0]});
+      callUnitStride(operation, accuracy, n, a, b, r[0], r[1]);
       const int flags = _mm_getcsr() & vm::SseControl::flagBits;
       _mm_setcsr(control);
 

@@ -59,7 +59,7 @@ void expectSameWhenFlushing(const char* name) {
   }
   for (const auto& [mode, r] : {std::pair{TupModeFlushOff, kept}, {TupModeFlushOn, flushed}}) {
     ozt_tup_kernel_SetMode(ERRMODE_IGNORE | mode);
-    callUnitStride(operation.entry(HA), n, {a, quotient ? b : r, r});
+    callUnitStride(operation, HA, n, a, b, r);
   }
   ozt_tup_kernel_SetMode(ERRMODE_IGNORE | TupModeFlushOff);
   EXPECT_TRUE(std::equal(kept, kept + n, flushed)) << name;

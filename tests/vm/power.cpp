@@ -102,13 +102,9 @@ void expectPairs(const char* name) {
   const Operation& operation = *findOperation(name);
   for (const Accuracy accuracy : accuracies)
     for (const T b : numbers) {
-      const std::vector<T> exponents(numbers.size(), b);
-      std::vector<T> powers(numbers.size());
+      std::vector<T> exponents(numbers.size(), b), powers(numbers.size());
       const int n = static_cast<int>(numbers.size());
-      if (operation.argumentClass == Class::Binary)
-        callUnitStride(operation.entry(accuracy), n, {(void*)numbers.data(), (void*)exponents.data(), powers.data()});
-      else
-        callUnitStride(operation.entry(accuracy), n, {(void*)numbers.data(), powers.data()}, std::array{b});
+      callUnitStride(operation, accuracy, n, numbers.data(), exponents.data(), powers.data());
       for (int i = 0; i < n; ++i) {
         const T x = powers[i], y = std::pow(numbers[i], b);
         const bool isNear = std::isnan(y)             ? std::isnan(x)
