@@ -2,22 +2,14 @@
 #include <arb_hypgeom.h>
 
 #include "tests/support/accuracy.hpp"
+#include "tests/support/references.hpp"
 #include "tests/support/worked_values.hpp"
 
 namespace {
-/// A Bessel function of the first or second kind, J or Y, of one order.
-template <auto function, int order>
-void ofOrder(arb_ptr r, arb_srcptr x, slong precision) {
-  arb_t n;
-  arb_init(n);
-  arb_set_ui(n, order);
-  function(r, n, x, precision);
-  arb_clear(n);
-}
 template <int order>
-constexpr auto J = ofOrder<arb_hypgeom_bessel_j, order>;
+constexpr auto J = besselOfOrder<arb_hypgeom_bessel_j, order>;
 template <int order>
-constexpr auto Y = ofOrder<arb_hypgeom_bessel_y, order>;
+constexpr auto Y = besselOfOrder<arb_hypgeom_bessel_y, order>;
 /// How far they swing.
 double amplitude(double x) { return std::sqrt(M_2_PI / x); }
 void Jn(arb_ptr r, arb_srcptr x, arb_srcptr order, slong precision) { arb_hypgeom_bessel_j(r, order, x, precision); }

@@ -1,18 +1,10 @@
 // Functions of complex numbers.
 #include "tests/support/accuracy.hpp"
+#include "tests/support/references.hpp"
 #include "tests/support/worked_values.hpp"
 
 namespace {
 void cosineAndSine(arb_ptr re, arb_ptr im, arb_srcptr x, slong precision) { arb_sin_cos(im, re, x, precision); }
-
-void log10(acb_ptr r, acb_srcptr z, slong precision) {
-  acb_log(r, z, precision);
-  arb_t ln10;
-  arb_init(ln10);
-  arb_const_log10(ln10, precision);
-  acb_div_arb(r, r, ln10, precision);
-  arb_clear(ln10);
-}
 }  // namespace
 
 TEST(ComplexFunctions, Accuracy) {

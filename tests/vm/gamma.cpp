@@ -2,6 +2,7 @@
 #include <arb_hypgeom.h>
 
 #include "tests/support/accuracy.hpp"
+#include "tests/support/references.hpp"
 #include "tests/support/worked_values.hpp"
 
 namespace {
@@ -21,13 +22,7 @@ void e1(arb_ptr r, arb_srcptr x, slong precision) {
   arb_clear(one);
 }
 template <int order>
-void besselI(arb_ptr r, arb_srcptr x, slong precision) {
-  arb_t n;
-  arb_init(n);
-  arb_set_si(n, order);
-  arb_hypgeom_bessel_i(r, n, x, precision);
-  arb_clear(n);
-}
+constexpr auto besselI = besselOfOrder<arb_hypgeom_bessel_i, order>;
 }  // namespace
 
 TEST(Gamma, Accuracy) {

@@ -5,6 +5,7 @@
 #include <iomanip>
 
 #include "tests/support/accuracy.hpp"
+#include "tests/support/references.hpp"
 #include "vm/frame/environment.hpp"
 
 namespace {
@@ -156,15 +157,6 @@ TEST(ScalarTables, HoldTheirFormulas) {
 }
 
 namespace {
-void log10(acb_ptr r, acb_srcptr z, slong precision) {
-  acb_log(r, z, precision);
-  arb_t ln10;
-  arb_init(ln10);
-  arb_const_log10(ln10, precision);
-  acb_div_arb(r, r, ln10, precision);
-  arb_clear(ln10);
-}
-
 /// Arguments whose parts are anything, close to the unit circle, and close to 1.
 template <class F>
 void forMany(F f) {
