@@ -42,6 +42,10 @@ struct Interval {
 };
 using Intervals = std::vector<Interval>;
 
+/// The greatest numbers below infinity, in single and double precision.
+inline constexpr float greatest = std::numeric_limits<float>::max();
+inline constexpr double greatestDouble = std::numeric_limits<double>::max();
+
 struct Ulps {
   double la, ha, ep;
 };

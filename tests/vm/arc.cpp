@@ -2,6 +2,8 @@
 #include "tests/support/accuracy.hpp"
 #include "tests/support/worked_values.hpp"
 
+using accuracy::greatest, accuracy::greatestDouble;
+
 namespace {
 /// A function's result in half turns.
 template <auto f, class... X>
@@ -15,9 +17,6 @@ void perPi(arb_ptr r, X... x, slong precision) {
 }
 constexpr auto arb_atanpi = perPi<arb_atan, arb_srcptr>;
 constexpr auto arb_atan2pi = perPi<arb_atan2, arb_srcptr, arb_srcptr>;
-
-constexpr float greatest = 0x1.fffffep127f;
-constexpr double greatestDouble = 0x1.fffffffffffffp1023;
 }  // namespace
 
 TEST(ArcTangent, Accuracy) {

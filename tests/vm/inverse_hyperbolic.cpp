@@ -2,10 +2,7 @@
 #include "tests/support/accuracy.hpp"
 #include "tests/support/worked_values.hpp"
 
-namespace {
-constexpr float greatest = 0x1.fffffep127f;
-constexpr double greatestDouble = 0x1.fffffffffffffp1023;
-}  // namespace
+using accuracy::greatest, accuracy::greatestDouble;
 
 TEST(InverseHyperbolic, Accuracy) {
   const accuracy::Intervals above1 = {{0x1.000002p0, 1.001}, {1.001, 3}, {3, greatest}},

@@ -4,7 +4,7 @@
 #include "tests/support/worked_values.hpp"
 
 namespace {
-constexpr double greatest = 0x1.fffffffffffffp1023;
+constexpr double greatest = accuracy::greatestDouble;
 constexpr double nextToQuarterTurn = 6381956970095103 * 0x1p797;  // no double is closer to a multiple of pi/2
 }  // namespace
 
