@@ -24,9 +24,13 @@ FORTRAN(d)
 namespace {
 constexpr int64_t length = 1;
 
-// From so many steps on, threads bring more than they cost: in products with vectors, in products of matrices, in
-// factors and inverses, and in eigenvalues, where they meet after every few steps. Measured with 2 and 4 threads.
-constexpr double vectorSteps = 0x1p17, productSteps = 0x1p21, factorSteps = 0x1p24, eigenvalueSteps = 0x1p27;
+// From so many steps on (for a matrix of order n: n^2 or n^3) threads bring more than they cost. Measured with 2 and 4
+// of them in doubles: the more often threads meet in a routine, the later it is.
+constexpr double vectorSteps = 0x1p17;      // n = 362
+constexpr double productSteps = 0x1p20;     // 102
+constexpr double inverseSteps = 0x1p24;     // 256
+constexpr double factorSteps = 0x1p26;      // 406
+constexpr double eigenvalueSteps = 0x1p27;  // 512
 
 /// OpenBLAS wakes all threads for matrices of nearly any size. It follows the calling thread's setting, which is put
 /// back afterwards.
@@ -157,12 +161,12 @@ void solveTridiagonal(int64_t n, int64_t nrhs, const T* dl, const T* d, const T*
     t##potrf_(uplo, n, a, lda, info, length);                                                                          \
   }                                                                                                                    \
   OZT_EXPORT void ozt_lapack_##t##potri(const char* uplo, const int64_t* n, T* a, const int64_t* lda, int64_t* info) { \
-    const Threads threads(factorSteps, *n, *n, *n);                                                                    \
+    const Threads threads(inverseSteps, *n, *n, *n);                                                                   \
     t##potri_(uplo, n, a, lda, info, length);                                                                          \
   }                                                                                                                    \
   OZT_EXPORT void ozt_lapack_##t##trtri(const char* uplo, const char* diag, const int64_t* n, T* a,                    \
                                         const int64_t* lda, int64_t* info) {                                           \
-    const Threads threads(factorSteps, *n, *n, *n);                                                                    \
+    const Threads threads(inverseSteps, *n, *n, *n);                                                                   \
     t##trtri_(uplo, diag, n, a, lda, info, length, length);                                                            \
   }                                                                                                                    \
   OZT_EXPORT void ozt_lapack_##t##syev(const char* jobz, const char* uplo, const int64_t* n, T* a, const int64_t* lda, \
