@@ -1,27 +1,22 @@
 #include "vm/numerics/log_gamma.hpp"
 
-#include <gtest/gtest.h>
-#include <mpfr.h>
-
 #include <cfenv>
-#include <cmath>
-#include <limits>
 #include <random>
+
+#include "tests/support/accuracy.hpp"
 
 namespace {
 
 /// In units of the last place.
 double error(double x) {
   mpfr_t exact;
-  mpfr_init2(exact, 200);
+  mpfr_init2(exact, 64);
   mpfr_set_d(exact, x, MPFR_RNDN);
   int sign;
   mpfr_lgamma(exact, &sign, exact, MPFR_RNDN);
-  const double nearest = std::abs(mpfr_get_d(exact, MPFR_RNDN));
-  mpfr_sub_d(exact, exact, __gakdLGamma(x), MPFR_RNDN);
-  const double difference = std::abs(mpfr_get_d(exact, MPFR_RNDN));
+  const long double value = mpfr_get_ld(exact, MPFR_RNDN);
   mpfr_clear(exact);
-  return difference / (std::nextafter(nearest, INFINITY) - nearest);
+  return accuracy::error(__gakdLGamma(x), value, value);
 }
 
 TEST(LogGamma, IsRightToTheLastPlace) {
