@@ -55,6 +55,8 @@ TEST(Bessel, AccuracyOfAnyOrder) {
         Row("dYn", Yn, above, order, bounds).tries(500).inUlpsOf(amplitude),
     });
   }
+  // On the long way down from a high order no low part may be lost.
+  expectAccuracy({Row("dJn", Jn, {{950, 1000}}, {{1000, 1000}}, {6, 6, 6}).tries(500).flushing()});
 }
 
 // J(n + 1) Y(n) - J(n) Y(n + 1) = 2 / (pi x) holds J, which comes down from high orders, against Y, which goes up.

@@ -111,11 +111,11 @@ struct Multiples {
 template <class W>
 Multiples<W> downwards(std::int64_t n, W x) {
   // Some orders above n any two values do to begin with. From there to n J(k) is p^k j, so that j changes slowly and
-  // all results but 0 have room.
+  // all results but 0 have room. The low parts have it too: they would be lost where subnormals are flushed.
   const double size = static_cast<double>(n);
   const W p = powerAbove(x, size), square = p * p;
   const Step<W> step(x), first(step, p);
-  auto before = started(W(0.0)), j = started(W(0x1p-1000));
+  auto before = started(W(0.0)), j = started(W(0x1p-900));
   for (std::int64_t k = n + static_cast<std::int64_t>(7.5 * std::cbrt(size)) + 3; k > n; --k) {
     before = scaled(before, square);
     first(k, before, j);
