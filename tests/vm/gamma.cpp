@@ -1,6 +1,8 @@
 // Gamma, its logarithm, the exponential integral and the modified Bessel functions.
 #include <arb_hypgeom.h>
 
+#include <cerrno>
+
 #include "tests/support/accuracy.hpp"
 #include "tests/support/references.hpp"
 #include "tests/support/worked_values.hpp"
@@ -43,6 +45,7 @@ TEST(Gamma, Accuracy) {
        arb_gamma,
        {{-0.999, -normal}, {-1.999, -1.001}, {-17.99, -17.01}, {-176.99, -176.01}},
        {0.52, 0.52, 0.52}},
+      Row("dTGamma", arb_gamma, {{-168.99, -168.01}, {-164.99, -164.01}}, {0.52, 0.52, 0.52}).flushing(),
       Row("sExpInt1", e1, {{0x1p-149, 0.2}, {0.1, 3}, {1, 110}}, {0.51, 0.51, 5}).tries(1 << 14),
       Row("dExpInt1", e1, {{0x1p-1074, 0.2}, {0.1, 3}, {1, 701}}, {0.7, 0.7, 1.6e6}).tries(1 << 15),
       {"dExpInt1", e1, {{701, 750}}, {0.7, 0.7, 1.6e6}},
@@ -161,6 +164,12 @@ TEST(Gamma, WorkedValues) {
       {"dI1", 713.9876098185422, 1.7976931348621227e308},
       {"dI1", -713.9876098185423, -INFINITY, TupStatusOverflow},
   });
+}
+
+TEST(Gamma, LeavesErrnoAlone) {
+  errno = 0;
+  expectValues({{"TGamma", INFINITY, INFINITY}, {"TGamma", -INFINITY, NAN, TupStatusDomain}});
+  EXPECT_EQ(errno, 0);
 }
 
 TEST(Gamma, FlushesSubnormals) {

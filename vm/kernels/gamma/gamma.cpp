@@ -86,9 +86,10 @@ constexpr auto ofPositive = []<class Low>(V x) __attribute__((always_inline)) {
 constexpr auto ofNegative = []<class Low>(V x) __attribute__((always_inline)) {
   const auto [sine, sign] = sineOfHalfTurns<Low>(x);
   const Pair<V, Low> factor = {select(less<Compare::Quiet>(x, 1.0), V(1.0), x), {}};
-  Pair<V, Low> pi = {vm::pi<double>[0], {}};
-  if constexpr (std::is_same_v<Low, V>) pi.low = vm::pi<double>[1];
-  return -quotient(pi, from1<Low>(x) * factor * sine) ^ sign;
+  // Scaled, so that no part of a tiny quotient is lost where subnormals are flushed.
+  Pair<V, Low> pi = {vm::pi<double>[0] * 0x1p100, {}};
+  if constexpr (std::is_same_v<Low, V>) pi.low = vm::pi<double>[1] * 0x1p100;
+  return quotient(pi, from1<Low>(x) * factor * sine) * V(-0x1p-100) ^ sign;
 };
 
 /// The same in long double, for numbers up to 185: at both ends only that has the range.
@@ -114,7 +115,7 @@ struct Range {
   int finish(T x, T& y) const {
     constexpr T tiny = std::numeric_limits<T>::min(), huge = std::numeric_limits<T>::max();
     const T size = std::fabs(x), whole = std::trunc(size);
-    const int sign = std::fmod(whole, T(2)) == 0 ? -1 : 1;  // of negative numbers' results
+    const int sign = std::trunc(whole / 2) * 2 == whole ? -1 : 1;  // of negative numbers' results
     const auto is = [&](T value, int status) {
       y = value;
       return status;
