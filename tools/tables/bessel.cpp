@@ -72,20 +72,21 @@ void rows(int function, bool isSingle) {
 
 /// Up to the first row of Y, z being its first zero:
 ///     Y0(x) = ln(x/z) P(s) + (x^2 - z^2) Q(s),   Y1(x) = ln(x/z) x P(s) + (x^2 - z^2) Q(s) / x
-/// with s = x^2 - 4.5, so that the terms stay small. P belongs to J0 and J1 and needs no relative accuracy around their
-/// zeros.
+/// with s = x^2 - 6 for Y0 and x^2 - 7.5 for Y1: the errors of the coefficients show most at the upper end, where s
+/// is to stay small. P belongs to J0 and J1 and needs no relative accuracy around their zeros.
 void withLogarithm(int function, bool isSingle) {
   const Function &y = functions[function], &j = functions[y.order];
   const Real z = zeroOf(y, y.order == 0 ? 0.89 : 2.2), end = y.order == 0 ? pi : pi * 5 / 4;
+  const double middle = y.order == 0 ? 6 : 7.5;
   const auto p = [&](const Real& s) {
-    const Real x = sqrt(s + 4.5);
+    const Real x = sqrt(s + middle);
     return 2 / pi * j.f(x) / (y.order == 0 ? Real(1) : x);
   };
   const auto q = [&](const Real& s) {
-    const Real x = sqrt(s + 4.5), rest = y.f(x) - 2 / pi * log(x / z) * j.f(x);
+    const Real x = sqrt(s + middle), rest = y.f(x) - 2 / pi * log(x / z) * j.f(x);
     return rest * (y.order == 0 ? Real(1) : x) / (x * x - z * z);
   };
-  const Real from = beside - 4.5, to = end * end - 4.5;
+  const Real from = beside - middle, to = end * end - middle;
   const int degree = (isSingle ? 7 : 11) + y.order;
   print("besselWithLogarithm", function, isSingle, minimax(p, from, to, degree, p));
   print("besselBesideLogarithm", function, isSingle, minimax(q, from, to, degree));

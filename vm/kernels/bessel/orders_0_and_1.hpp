@@ -39,7 +39,7 @@ template <BesselFunction f, class T>
   const V logarithm = ln<HA>(quotient, fma(m, perZero[1], fms(m, perZero[0], quotient)), exponent(x));
   const V limited = max(logarithm, least);
 
-  const V s = fms(x, x, 4.5);
+  const V s = fms(x, x, f == Y0 ? 6.0 : 7.5);
   const auto p = polynomialInParts(s, besselWithLogarithm<f, T>), q = polynomialInParts(s, besselBesideLogarithm<f, T>);
   const auto x2 = twoProduct(x, x), difference = twoSum(x2.high, V(-square[0]));
   const auto rest = twoProduct(difference.high, q.high);
