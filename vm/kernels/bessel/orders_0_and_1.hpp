@@ -40,6 +40,11 @@ template <BesselFunction f, class T>
   const V limited = max(logarithm, least);
 
   const V s = fms(x, x, f == Y0 ? 6.0 : 7.5);
+  if constexpr (std::is_same_v<T, float>) {
+    const V p = polynomial(s, besselWithLogarithm<f, T>), q = polynomial(s, besselBesideLogarithm<f, T>);
+    const V rest = (fms(x, x, square[0]) - V(square[1])) * q;
+    return f == Y0 ? fma(limited, p, rest) : fma(limited * x, p, rest / x);
+  }
   const auto p = polynomialInParts(s, besselWithLogarithm<f, T>), q = polynomialInParts(s, besselBesideLogarithm<f, T>);
   const auto x2 = twoProduct(x, x), difference = twoSum(x2.high, V(-square[0]));
   const auto rest = twoProduct(difference.high, q.high);
