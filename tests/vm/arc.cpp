@@ -39,8 +39,11 @@ TEST(ArcTangent, Accuracy) {
   for (const accuracy::Intervals& all : ofDoubles)
     expectAccuracy({
         {"dAtan2", arb_atan2, all, all, {3, 0.8, 0x1p25}},
-        {"dAtan2pi", arb_atan2pi, all, all, {3.7, 0.8, 0x1p25}},
+        {"dAtan2pi", arb_atan2pi, all, all, {3, 0.8, 0x1p25}},
     });
+  // A small angle where the errors of all steps add up.
+  constexpr double y = 0x1.845c41b22502fp0, x = 0x1.f53782f7d0912p9;
+  expectAccuracy({accuracy::Row("dAtan2pi", arb_atan2pi, {{y, y}}, {{x, x}}, {3, 0.8, 0x1p25}).tries(1)});
 }
 
 namespace {

@@ -120,7 +120,10 @@ template <Accuracy A, Unit U, class T, class Left = Nothing>
     return parts.high + parts.low;
   } else {
     constexpr const T(&perRadian)[2] = halfTurnsPerRadian<T>;
-    const detail::Remainder<A, T> rest(mirrored(point.across, V(T(0)), left), point.along);
+    detail::Remainder<A, T> rest(mirrored(point.across, V(T(0)), left), point.along);
+    // Else the errors of quotient and factor add up to more than LA's 4 ulp, for one small angle in half a million.
+    if constexpr (A == LA && V::count == 8 && !std::is_same_v<Left, Nothing>)
+      rest.t = fma(rest.missing, rest.reciprocal, rest.t);
     const V t = rest.t;
     if constexpr (A == HA) {
       const V high = mirrored<V>(lookup(anglesHigh<T, 16, U>, point.slope), T(1), left);

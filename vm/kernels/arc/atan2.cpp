@@ -1,5 +1,5 @@
 // atan2(y, x), the angle of the point (x, y), in radians or in half turns. See TurnedPoint for the method.
-// Worst errors found in 10^7 pairs of either precision, in ulps: LA 3.4 and 3.6, HA 0.78 and 0.79, EP 910 and 2.7e7.
+// Worst errors found in 10^7 pairs of either precision, in ulps: LA 3.4 and 2.8, HA 0.78 and 0.79, EP 910 and 2.7e7.
 #include "vm/frame/exports.hpp"
 #include "vm/numerics/arc_tangent.hpp"
 
