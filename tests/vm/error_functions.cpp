@@ -50,6 +50,8 @@ TEST(ErrorFunctions, Accuracy) {
       {"sErfcx", erfcx, {{-9.3, 1e38}, {-10, 10}}, {0.51, 0.51, 0.51}},
       {"dErfcx", erfcx, {{-26.628, 0}, {-10, 0}}, {0.8, 0.8, 0.8}},
       {"dErfcx", erfcx, {{0, 1e150}, {0, 10}}, {0.64, 0.64, 0.64}},
+      accuracy::Row("dErfcx", erfcx, {{1e280, 0x1.fffffffffffffp1023}}, {0.76, 0.76, 0.76}).tries(300),
+      accuracy::Row("dErfcx", erfcx, {{1e280, 0x1p1021}}, {0.64, 0.64, 0.64}).tries(300).flushing(),
       {"sCdfNorm", cdfNorm, {{-14.17, 6}, {-14.17, -12}}, {1.6, 0.8, 200}},
       {"dCdfNorm", cdfNorm, {{-38.485, 9}, {-38.485, -36}}, {1.7, 0.82, 3e6}},
       {"sErfInv", arb_hypgeom_erfinv, {{-0x1.fffffep-1, 0x1.fffffep-1}, {0x1p-149, 0x1p-20}}, {3, 0.51, 2350}},

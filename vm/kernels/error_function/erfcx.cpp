@@ -59,9 +59,14 @@ struct DoubleErfcx : Unary<double> {
     const V slope = part.polynomialOf(erfcxLong + 8, std::make_integer_sequence<int, 11>());
     const V f = fma(slope, part.d, c0), fLow = fma(slope, part.d, c0 - f) + fma(slope, tLow, c0Low);
     const auto product = twoProduct(t, f);
-    const V low = fma(t, fLow, fma(tLow, f, product.low)), r = product.high + low;
+    const V low = fma(t, fLow, fma(tLow, f, product.low));
+    V r = product.high + low;
 
+    const Mask others = bits(V(0x1p900)) < bits(x);  // huge or negative
+    if (others == 0) return r;
     const Mask negative = less<Compare::Quiet>(x, 0.0);
+    if ((others & ~negative) != 0) [[unlikely]]
+      r = select(less<Compare::Quiet>(V(0x1p900), x) & less<Compare::Quiet>(x, INFINITY), ofHuge(x), r);
     if (negative == 0) return r;
     // With exp(x^2) = power (1 + p), the power is greater than what is taken from it.
     const auto square = twoProduct(size, size);
@@ -71,6 +76,14 @@ struct DoubleErfcx : Unary<double> {
     const V y = difference.high + (fma(p, power, difference.low) - low);
     constexpr double largest = 0x1.aa0f4d2e063cep4;
     return select(negative, select(less<Compare::Quiet>(V(largest), size), V(INFINITY), y), r);
+  }
+
+ private:
+  /// 1 / (x √pi), scaled: the low parts of so small a number may be subnormal.
+  static V ofHuge(V x) {
+    constexpr double factor = 0x1.20dd750429b6dp-1, factorLow = 0x1.1ae3a914fed8p-57;
+    const V scaled = x * V(0x1p-200), q = V(factor) / scaled;
+    return (q + (fnma(q, scaled, factor) + factorLow) / scaled) * V(0x1p-200);
   }
 };
 }  // namespace
