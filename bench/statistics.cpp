@@ -44,11 +44,11 @@ const ThreadingServices* oneThread() {
 }
 
 template <class T>
-void basic(benchmark::State& state, std::uint64_t estimates, std::uint64_t method, std::int64_t n, SSStorage storage,
-           const ThreadingServices* services) {
-  const std::int64_t variables = p, word = storage, full = SSMatrixFull;
-  std::vector<T> vectors(13 * p), matrix(p * p);
-  auto at = [&](int i) { return RealArray{vectors.data() + i * p}; };
+void basic(benchmark::State& state, std::int64_t variables, std::uint64_t estimates, std::uint64_t method,
+           std::int64_t n, SSStorage storage, const ThreadingServices* services) {
+  const std::int64_t word = storage, full = SSMatrixFull;
+  std::vector<T> vectors(13 * variables), matrix(variables * variables);
+  auto at = [&](int i) { return RealArray{vectors.data() + i * variables}; };
   SSTask task{.intWidthFlag = 1,
               .dimension = {&variables},
               .observationCount = {&n},
@@ -64,7 +64,7 @@ void basic(benchmark::State& state, std::uint64_t estimates, std::uint64_t metho
     else
       _gaksSSBasic(&task, estimates, method, services);
   }
-  state.SetBytesProcessed(state.iterations() * p * n * sizeof(T));
+  state.SetBytesProcessed(state.iterations() * variables * n * sizeof(T));
 }
 
 template <class T>
@@ -362,21 +362,25 @@ int main(int argc, char** argv) {
   const ThreadingServices* const all = ozt_serv_threading_services();
 
   add("read memory", readMemory<double>);
-  add("variance, fast", basic<double>, variance, SSMethodFast, many, SSStorageColumns, all);
-  add("variance, fast, rows", basic<double>, variance, SSMethodFast, many, SSStorageRows, all);
-  add("variance, one pass", basic<double>, variance, SSMethodOnePass, many, SSStorageColumns, all);
-  add("variance, one pass, rows", basic<double>, variance, SSMethodOnePass, many, SSStorageRows, all);
-  add("variance, one pass, float", basic<float>, variance, SSMethodOnePass, many, SSStorageColumns, all);
+  add("variance, fast", basic<double>, p, variance, SSMethodFast, many, SSStorageColumns, all);
+  add("variance, fast, rows", basic<double>, p, variance, SSMethodFast, many, SSStorageRows, all);
+  add("variance, one pass", basic<double>, p, variance, SSMethodOnePass, many, SSStorageColumns, all);
+  add("variance, one pass, rows", basic<double>, p, variance, SSMethodOnePass, many, SSStorageRows, all);
+  add("variance, one pass, float", basic<float>, p, variance, SSMethodOnePass, many, SSStorageColumns, all);
 
   add("OpenBLAS syrk", syrk<double>);
-  add("covariance, fast", basic<double>, SSEstimateCovariance, SSMethodFast, many, SSStorageColumns, all);
-  add("covariance, fast, rows", basic<double>, SSEstimateCovariance, SSMethodFast, many, SSStorageRows, all);
-  add("covariance, one pass", basic<double>, SSEstimateCovariance, SSMethodOnePass, many, SSStorageColumns, all);
+  add("covariance, fast", basic<double>, p, SSEstimateCovariance, SSMethodFast, many, SSStorageColumns, all);
+  add("covariance, fast, rows", basic<double>, p, SSEstimateCovariance, SSMethodFast, many, SSStorageRows, all);
+  add("covariance, one pass", basic<double>, p, SSEstimateCovariance, SSMethodOnePass, many, SSStorageColumns, all);
 
   add("GSL, one thread", gsl);
   add("plain loop, one thread", plainLoop);
-  add("4 moments, fast, one thread", basic<double>, toFourth, SSMethodFast, few, SSStorageColumns, oneThread());
-  add("4 moments, one pass, one thread", basic<double>, toFourth, SSMethodOnePass, few, SSStorageColumns, oneThread());
+  add("4 moments, fast, one thread", basic<double>, p, toFourth, SSMethodFast, few, SSStorageColumns, oneThread());
+  add("4 moments, one pass, one thread", basic<double>, p, toFourth, SSMethodOnePass, few, SSStorageColumns,
+      oneThread());
+  for (const std::int64_t variables : {1, 4})
+    add(("4 moments of " + std::to_string(variables) + ", one pass, one thread").c_str(), basic<double>, variables,
+        toFourth, SSMethodOnePass, few * p / variables, SSStorageColumns, oneThread());
 
   add("std::sort", onCopies<double>, standardSort<double>);
   add("Highway's sort", onCopies<double>, highwaySort<double>);

@@ -23,13 +23,14 @@ std::vector<std::vector<long double>> reference(const Sample<T>& s) {
   auto w = [&](std::int64_t i) { return s.weights.empty() ? 1.0L : static_cast<long double>(s.weights[i]); };
   long double total = 0, squares = 0;
   for (std::int64_t i = 0; i < s.n; ++i) total += w(i), squares += w(i) * w(i);
+  // What weighs nothing may be no number.
+  auto x = [&](std::int64_t i, std::int64_t j) { return w(i) != 0 ? static_cast<long double>(s.x[i * s.p + j]) : 0; };
   for (std::int64_t j = 0; j < s.p; ++j) {
     for (std::int64_t i = 0; i < s.n; ++i)
-      for (long double k = 0, power = w(i); k < 4; ++k) r[12 + int(k)][j] += power *= s.x[i * s.p + j];
+      for (long double k = 0, power = w(i); k < 4; ++k) r[12 + int(k)][j] += power *= x(i, j);
     for (int k = 0; k < 4; ++k) r[k][j] = r[12 + k][j] / total;
     for (std::int64_t i = 0; i < s.n; ++i)
-      for (long double k = 0, d = s.x[i * s.p + j] - r[0][j], power = w(i) * d; k < 3; ++k)
-        r[16 + int(k)][j] += power *= d;
+      for (long double k = 0, d = x(i, j) - r[0][j], power = w(i) * d; k < 3; ++k) r[16 + int(k)][j] += power *= d;
     const long double c2 = r[4][j] = r[16][j] / (total - squares / total);
     const long double c3 = r[5][j] = r[17][j] / total, c4 = r[6][j] = r[18][j] / total;
     r[9][j] = c4 / (c2 * c2) - 3;
@@ -39,7 +40,7 @@ std::vector<std::vector<long double>> reference(const Sample<T>& s) {
   for (std::int64_t a = 0; a < s.p; ++a)
     for (std::int64_t b = 0; b < s.p; ++b) {
       long double sum = 0;
-      for (std::int64_t i = 0; i < s.n; ++i) sum += w(i) * (s.x[i * s.p + a] - r[0][a]) * (s.x[i * s.p + b] - r[0][b]);
+      for (std::int64_t i = 0; i < s.n; ++i) sum += w(i) * (x(i, a) - r[0][a]) * (x(i, b) - r[0][b]);
       r[19][a * s.p + b] = sum;
       r[7][a * s.p + b] = sum / (total - squares / total);
     }
@@ -58,7 +59,10 @@ class BasicStatistics : public testing::Test {
     for (std::int64_t i = 0; i < p * n; ++i)
       s.x[i] = std::gamma_distribution<T>(2, 1)(random) + (i % p > 0 ? s.x[i - 1] / 2 : 1);
     if (weighted)
-      for (std::int64_t i = 0; i < n; ++i) s.weights.push_back(static_cast<T>(i < 20 ? 0 : random() % 4));
+      for (std::int64_t i = 0; i < n; ++i) {
+        s.weights.push_back(static_cast<T>(i < 20 ? 0 : random() % 4));
+        if (i < 20) std::fill_n(&s.x[i * p], p, T(NAN));
+      }
     return s;
   }
   static void expectClose(const Sample<T>& s, const std::vector<std::vector<long double>>& expected, double tolerance,
@@ -283,6 +287,30 @@ TEST(BasicStatisticsOfLongData, SinglePrecisionKeepsCounting) {
     ASSERT_EQ(_gaksSSBasic(&task, SSEstimateCentralMoment2, method, withThreads<1>()), 0);
     EXPECT_EQ(s.accumulated[0], 0x1p24f + 1000);
   }
+}
+
+// However far from zero they are. An infinite observation makes the mean infinite, and no NaN.
+TEST(BasicStatisticsOfLongData, MeansDontDrift) {
+  const std::int64_t n = 100'000;
+  for (const std::int64_t p : {1, 3, 21})
+    for (const bool rows : {false, true})
+      for (const std::uint64_t method : {SSMethodFast, SSMethodOnePass}) {
+        Sample<float> s(p, n);
+        s.storage = rows ? SSStorageRows : SSStorageColumns;
+        for (std::int64_t i = 0; i < n * p; ++i) s.x[i] = 999'999.f + static_cast<float>((rows ? i : i / p) % 5);
+        SSTask task = s.task();
+        for (const float mean : {1'000'001.f, INFINITY}) {
+          s.accumulated[0] = 0;
+          ASSERT_EQ(_gaksSSBasic(&task, moments | matrices, method, withThreads<2>()), 0);
+          for (std::int64_t j = 0; j < p; ++j) {
+            ASSERT_EQ(s.results[0][j], mean) << p << ' ' << rows << ' ' << method << ' ' << j;
+            if (method == SSMethodFast || mean == INFINITY) continue;
+            ASSERT_NEAR(s.results[4][j], 2, 1e-4);
+            ASSERT_NEAR(s.results[7][j], 2, 1e-4);
+          }
+          for (std::int64_t j = 0; j < p; ++j) s.x[rows ? j * n + 70'000 : 70'000 * p + j] = INFINITY;
+        }
+      }
 }
 
 // Each estimate alone, of data a million deviations from zero that come in several calls, the first with but one that

@@ -3,24 +3,19 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
+#include <utility>
 
 #include "platform/core.hpp"
 #include "platform/linear_algebra.hpp"
 #include "platform/memory.hpp"
 #include "platform/tasks.hpp"
 #include "vs/rng/scalar.hpp"
-#include "vs/ss/basic/kernels.hpp"
+#include "vs/ss/basic/long_data.hpp"
 #include "vs/ss/basic/request.hpp"
 #include "vs/ss/matrix.hpp"
 
 namespace ss::basic {
 namespace {
-
-// In single precision a sum of 2^24 equal terms stops growing. No more observations than this are added to one
-// another; longer data are merged from blocks.
-template <class T>
-constexpr std::int64_t longestSum = std::is_same_v<T, float> ? 65536 : std::numeric_limits<std::int64_t>::max();
 
 /// What a task keeps of its last call beside the caller's arrays, so that the next one can go on from there: averages
 /// and central sums, of which the caller may want but the highest, and may have changed the means that they are about.
@@ -131,10 +126,11 @@ class Computation {
   const std::int64_t p = request.p, n = request.n;
   Observations<T> data{};
   std::int64_t threads = 1;
-  bool tiled = false;     // threads share out the matrix, not the observations, for the products
-  bool longData = false;  // each thread has a second state to fill and merge
+  bool tiled = false;  // threads share out the matrix, not the observations, for the products
+  bool longData = false;
 
-  core::Block<State<T>> states;  // the threads', then their second ones
+  core::Block<State<T>> states;  // the threads', or one, to which their long ones are added
+  LongStates<T> longStates;
   core::Block<T> vectors, matrices, tiles;
   core::Block<T> earlierMeans;  // what the task's products are about, where this call's are about others
   LastCall* last = nullptr;     // the task's, where this call or the next one may need it
@@ -144,7 +140,10 @@ template <class T>
 void Computation<T>::plan(std::int64_t maxThreads) {
   const T* accumulated = task.accumulatedWeights;
   data = Observations<T>::of(task);
-  longData = std::is_same_v<T, float> && (n > longestSum<T> || (accumulated != nullptr && accumulated[0] > 0));
+  // What single precision knows already counts as well: unequal weights for fewer observations than there are.
+  const bool goesOn = std::is_same_v<T, float> && accumulated != nullptr && accumulated[0] > 0;
+  const T known = goesOn ? accumulated[0] * (accumulated[0] / accumulated[1]) : T(0);
+  longData = known + n > mostOfShortData;
 
   const __int128 steps = static_cast<__int128>(request.wantsMatrix() ? p : 1) * p * n;
   threads = std::min<__int128>({maxThreads, steps >> 13, n >> 4});
@@ -155,29 +154,38 @@ void Computation<T>::plan(std::int64_t maxThreads) {
 
 template <class T>
 bool Computation<T>::allocate() {
-  const std::int64_t count = threads * (longData ? 2 : 1), orders = keep.averages + keep.centrals;
-  const std::int64_t products = !request.wantsMatrix() ? 0 : tiled ? 1 : count;
+  const std::int64_t count = longData ? 1 : threads, orders = keep.averages + keep.centrals;
+  const std::int64_t products = !request.wantsMatrix() ? 0 : tiled ? 1 : threads;
+  const std::int64_t newProducts = products == threads && longData && n / threads > longestSum<T> ? threads : 0;
   // The products are added up in a matrix of the caller's where that has room for them.
   const bool inPlace = products > 0 && !task.variableIndices && (matrix(firstMatrix()).storage & 3) == SSMatrixFull;
   constexpr std::int64_t line = blockAlignment / sizeof(T);  // threads don't write to each other's cache lines
   const std::int64_t length = (p + line - 1) / line * line, square = (p * p + line - 1) / line * line;
+  const std::int64_t needed = products + newProducts - inPlace;
   states = core::allocate<State<T>>(count);
   vectors = core::allocate<T>(count * orders * length);
-  if (products > inPlace) matrices = core::allocate<T>((products - inPlace) * square);
-  if (!states || !vectors || (products > inPlace && !matrices)) return false;
+  if (needed > 0) matrices = core::allocate<T>(needed * square);
+  if (!states || !vectors || (needed > 0 && !matrices)) return false;
+  if (longData && !longStates.allocate(threads, p, twoPass ? array(Mean) : nullptr)) return false;
   if (tiled && !(tiles = core::allocate<T>(threads * tileWidth<T> * tileWidth<T>))) return false;
   if (request.wantsMatrix() && (twoPass || tiled) && !(earlierMeans = core::allocate<T>(p))) return false;
   const bool sumsAreLost = task.accumulatedWeights && (needsLowerSum(0) || needsLowerSum(1));
   if ((twoPass || sumsAreLost) && !allocateLastCall()) return false;
 
-  T* vector = vectors.get();
-  for (std::int64_t i = 0; i < count; ++i) {
+  T *vector = vectors.get(), *nextMatrix = matrices.get();
+  const auto newMatrix = [&] { return std::exchange(nextMatrix, nextMatrix + square); };
+  for (std::int64_t i = 0; i < threads; ++i) {
+    T* const own = i >= products ? nullptr : inPlace && i == 0 ? array(firstMatrix()) : newMatrix();
+    if (longData && !tiled) {
+      longStates[i].products = own;
+      longStates[i].newProducts = newProducts > 0 ? newMatrix() : own;
+    }
+    if (i >= count) continue;
     State<T>& state = states[i] = {};
     for (int k = 0; k < keep.averages; ++k, vector += length) state.average[k] = vector;
     for (int k = 0; k < keep.centrals; ++k, vector += length) state.central[k] = vector;
     if (twoPass) state.average[0] = task.mean;
-    if (i < products)
-      state.products = inPlace && i == 0 ? array(firstMatrix()) : matrices.get() + (i - inPlace) * square;
+    state.products = own;
   }
   return true;
 }
@@ -222,22 +230,14 @@ void Computation<T>::add(State<T>& state, std::int64_t first, std::int64_t end) 
 
 template <class T>
 void Computation<T>::work(std::int64_t thread) {
-  State<T>& state = states[thread];
-  const std::int64_t length = n / threads, end = thread + 1 < threads ? (thread + 1) * length : n;
-  if (thread > 0) clear(state);
-  for (std::int64_t first = thread * length, next; first < end; first = next) {
-    next = first + std::min(end - first, longestSum<T>);
-    // Unequal weights count for fewer observations than there are.
-    const T known = state.weight > 0 ? state.weight * (state.weight / state.squares) : T(0);
-    if (!longData || known + (next - first) <= longestSum<T>) {
-      add(state, first, next);
-    } else {
-      State<T>& second = states[threads + thread];
-      clear(second);
-      add(second, first, next);
-      merge(keep, twoPass, p, second, state);
-    }
+  const std::int64_t length = n / threads, first = thread * length, end = thread + 1 < threads ? first + length : n;
+  if (longData) {
+    if (T* products = longStates[thread].products; products != nullptr && thread > 0)
+      std::fill_n(products, p * p, T(0));
+    return addLong(keep, twoPass, data, first, end, longStates[thread]);
   }
+  if (thread > 0) clear(states[thread]);
+  add(states[thread], first, end);
 }
 
 /// What earlier calls, or the caller, left in the task.
@@ -485,7 +485,10 @@ int Computation<T>::run(const ThreadingServices* services) {
     services->team(threads, this, [](std::int64_t thread, std::int64_t, std::int64_t, void* context) {
       static_cast<Computation*>(context)->work(thread);
     });
-    for (std::int64_t thread = 1; thread < threads; ++thread) merge(keep, twoPass, p, states[thread], state);
+    for (std::int64_t thread = 0; thread < threads && longData; ++thread)
+      merge(keep, twoPass, p, longStates[thread], state);
+    for (std::int64_t thread = 1; thread < threads && !longData; ++thread)
+      merge(keep, twoPass, p, states[thread], state);
     if (tiled) addTiles(services);
     if (earlierMeans && earlierWeight > 0) moveProducts(earlierWeight);
     if (T* accumulated = task.accumulatedWeights; accumulated != nullptr) {

@@ -16,12 +16,12 @@ struct Orders {
 };
 
 /// What is known of the observations so far. Empty, everything is zero. Arrays beyond the orders kept may be null.
-template <class T>
+template <class T, class Product = T>
 struct State {
   T weight, squares;  // sums of the weights and of their squares: without weights, both are the count
   T* average[4];      // [k]: weighted average of x^(k+1), a value for each variable; [0] holds the means
   T* central[3];      // [k]: sum of weight * (x - mean)^(k+2)
-  T* products;        // sums of weight * (x_i - mean_i) * (x_j - mean_j), j <= i, at i * p + j
+  Product* products;  // sums of weight * (x_i - mean_i) * (x_j - mean_j), j <= i, at i * p + j
 };
 
 /// Both kernels add observations first to end - 1. Those at the beginning whose weight is zero count for nothing.
@@ -38,9 +38,10 @@ template <class T>
 void powers(Orders keep, bool products, const Observations<T>& data, std::int64_t first, std::int64_t end,
             State<T>& state);
 
-/// Adds what another state knows, as if its observations had come behind. Means that are given stay as they are.
-template <class T>
-void merge(Orders keep, bool meansGiven, std::int64_t p, const State<T>& from, State<T>& to);
+/// Adds what another state knows, as if its observations had come behind. Means that are given stay as they are. Both
+/// may have added their products to the same matrix.
+template <class From, class To>
+void merge(Orders keep, bool meansGiven, std::int64_t p, const State<From, To>& from, State<To>& to);
 
 /// The matrix of cross-products in square tiles, which threads can share out.
 template <class T>

@@ -1,0 +1,99 @@
+// Long data of few variables: their deviations are put side by side, and a vector holds observations of one of them.
+#include "simd/rows.hpp"
+#include "vs/ss/basic/long_data.hpp"
+#include "vs/ss/basic/power_sums.hpp"
+
+namespace ss::basic {
+namespace {
+
+using simd::load, simd::store, simd::Vec;
+template <class T>
+constexpr int lanes = Vec<T>::count;
+
+double total(Vec<double> x) { return _mm512_reduce_add_pd(x.v); }
+double total(Vec<float> x) {
+  const simd::Doubles wide(x);
+  return total(wide.first + wide.second);
+}
+
+template <class T>
+struct FewVariables {
+  static constexpr int most = 512;  // observations
+  alignas(64) T deviation[mostFew][most], weight[most], weighted[most];
+  int length;  // of whole rounds; behind the last observation stand zeros
+
+  void read(const Observations<T>& data, std::int64_t first, int count, const T* centre) {
+    const std::int64_t p = data.p;
+    length = (count + 2 * lanes<T> - 1) / (2 * lanes<T>)*(2 * lanes<T>);
+    const int whole = count / lanes<T> * lanes<T>;
+    for (int i = 0; i < whole; i += lanes<T>)
+      if (data.rows) {
+        for (int j = 0; j < p; ++j) store(deviation[j] + i, load(data.x + j * data.n + first + i) - centre[j]);
+      } else {
+        for (int j = 0; j < p; j += 4) {
+          const T* x = data.x + (first + i) * p + j;
+          const int width = static_cast<int>(std::min<std::int64_t>(p - j, 4));
+          const auto [a, b, c, d] = simd::columns<T>([&](int v) { return x + v * p; }, width);
+          store(deviation[j] + i, a - centre[j]);
+          if (width > 1) store(deviation[j + 1] + i, b - centre[j + 1]);
+          if (width > 2) store(deviation[j + 2] + i, c - centre[j + 2]);
+          if (width > 3) store(deviation[j + 3] + i, d - centre[j + 3]);
+        }
+      }
+    for (int j = 0; j < p; ++j)
+      for (int i = whole; i < length; ++i)
+        deviation[j][i] =
+            i < count ? data.x[data.rows ? j * data.n + first + i : (first + i) * p + j] - centre[j] : T(0);
+    if (data.weights == nullptr) return;
+    std::copy_n(data.weights + first, count, weight);
+    std::fill(weight + count, weight + length, T(0));
+  }
+
+  template <int orders, bool withWeights>
+  void add(std::int64_t p, const LongState<T>& state) {
+    for (int j = 0; j < p; ++j) {
+      PowerSums<T, orders> sums[2];
+      for (int i = 0; i < length; i += 2 * lanes<T>)
+#pragma GCC unroll 2
+        for (int v = 0; v < 2; ++v) {
+          const int place = i + v * lanes<T>;
+          const Vec<T> d = load(deviation[j] + place);
+          Vec<T> product = d;
+          if constexpr (withWeights) store(weighted + place, product = d * load(weight + place));
+          sums[v].add(d, product);
+        }
+      sums[0].add(sums[1]);
+#pragma GCC unroll 4
+      for (int k = 0; k < orders; ++k) state.sums(k + 1)[j] += total(sums[0].sum[k]);
+      if (state.products != nullptr) addProducts(j, withWeights ? weighted : deviation[j], state.newProducts + j * p);
+    }
+  }
+
+  void addProducts(int row, const T* factors, T* products) {
+    for (int j = 0; j <= row; ++j) {
+      Vec<T> sums[2]{};
+      for (int i = 0; i < length; i += 2 * lanes<T>)
+#pragma GCC unroll 2
+        for (int v = 0; v < 2; ++v) {
+          const int place = i + v * lanes<T>;
+          sums[v] = fma(load(factors + place), load(deviation[j] + place), sums[v]);
+        }
+      products[j] += static_cast<T>(total(sums[0] + sums[1]));
+    }
+  }
+};
+}  // namespace
+
+template <class T>
+void addFew(int orders, const Observations<T>& data, std::int64_t first, std::int64_t end, LongState<T>& state) {
+  FewVariables<T> variables;
+  for (int count; first < end; first += count) {
+    count = static_cast<int>(std::min<std::int64_t>(end - first, variables.most));
+    variables.read(data, first, count, state.centre);
+    withOrders(orders, data.weights != nullptr,
+               [&]<int known, bool weighted>() { variables.template add<known, weighted>(data.p, state); });
+  }
+}
+template void addFew(int, const Observations<float>&, std::int64_t, std::int64_t, LongState<float>&);
+template void addFew(int, const Observations<double>&, std::int64_t, std::int64_t, LongState<double>&);
+}  // namespace ss::basic

@@ -1,0 +1,235 @@
+// Long data: sums about centres, and how these follow the means.
+#include "vs/ss/basic/long_data.hpp"
+
+#include <cmath>
+#include <utility>
+
+#include "vs/ss/basic/power_sums.hpp"
+#include "vs/ss/basic/products.hpp"
+
+namespace ss::basic {
+namespace {
+
+using V = Vec<double>;
+
+void addTo(double* to, Vec<double> x) { store(to, load(to) + x); }
+void addTo(double* to, Vec<float> x) {
+  const simd::Doubles wide(x);
+  addTo(to, wide.first);
+  addTo(to + V::count, wide.second);
+}
+
+template <int orders, bool weighted, class T>
+void addPowers(const Block<T>& block, const LongState<T>& state) {
+  const auto& [data, first, count] = block;
+  overVariables<T, 4>(0, data.p, [&]<int vectors>(std::int64_t variable) [[gnu::noinline]] {
+    Vec<T> centre[vectors];
+#pragma GCC unroll 4
+    for (int v = 0; v < vectors; ++v) {
+      const std::int64_t j = variable + v * lanes<T>;
+      centre[v] = load(state.centre + j, block.active(j));
+    }
+    PowerSums<T, orders> sums[vectors];
+    const auto add = [&](const Block<T>& part) {
+      PowerSums<T, orders> partial[4];  // they don't wait for one another
+      const T* weights = weighted ? data.weights + part.first : nullptr;
+      overBlock<vectors, 4 / vectors>(
+          part, variable, [&](int i, int v, Vec<T> x) __attribute__((always_inline)) {
+            const Vec<T> d = x - centre[v % vectors];
+            partial[v].add(d, weighted ? d * weights[i] : d);
+          });
+#pragma GCC unroll 4
+      for (int v = 0; v < 4; ++v) sums[v % vectors].add(partial[v]);
+    };
+    overBlocks(data, first, first + count, add, data.rows ? blockLength : count);
+#pragma GCC unroll 4
+    for (int v = 0; v < vectors; ++v)
+#pragma GCC unroll 4
+      for (int k = 0; k < orders; ++k) addTo(state.sums(k + 1) + variable + v * lanes<T>, sums[v].sum[k]);
+  });
+}
+
+template <class T>
+void addMany(int orders, const Observations<T>& data, std::int64_t first, std::int64_t end, LongState<T>& state) {
+  // As many at a time as the nearest cache holds.
+  const int length = data.rows ? 512 : std::clamp<int>(32768 / sizeof(T) / data.p, blockLength, 512);
+  const auto addTheirProducts = [&](const Block<T>& block) {
+    overBlocks(data, block.first, block.first + block.count,
+               [&](const Block<T>& part) { addProducts(part, Factors<T>(part), state.centre, state.newProducts); });
+  };
+  withOrders(orders, data.weights != nullptr, [&]<int known, bool weighted>() {
+    const auto add = [&](const Block<T>& block) {
+      if (state.products != nullptr) addTheirProducts(block);
+      addPowers<known, weighted>(block, state);
+    };
+    overBlocks(data, first, end, add, length);
+  });
+}
+
+/// The first `active` numbers and zeros.
+V loadWide(const double* x, int active) { return _mm512_maskz_loadu_pd(simd::firstLanes<V>(active), x); }
+V loadWide(const float* x, int active) {
+  return _mm512_cvt_roundps_pd(_mm256_maskz_loadu_ps(simd::firstLanes<V>(active), x), _MM_FROUND_NO_EXC);
+}
+void storeNarrow(double* to, int active, V x) { store(to, active, x); }
+void storeNarrow(float* to, int active, V x) {
+  _mm256_mask_storeu_ps(to, simd::firstLanes<V>(active), _mm512_cvt_roundpd_ps(x.v, simd::nearestEven));
+}
+
+template <class T>
+void addWeights(const T* weights, std::int64_t count, State<double, T>& state) {
+  if (weights == nullptr) {
+    state.weight += count;
+    state.squares += count;
+    return;
+  }
+  V sum = 0., squares = 0.;
+  for (std::int64_t i = 0; i < count; i += V::count) {
+    const V weight = loadWide(weights + i, std::min<std::int64_t>(count - i, V::count));
+    sum = sum + weight;
+    squares = fma(weight, weight, squares);
+  }
+  state.weight += _mm512_reduce_add_pd(sum.v);
+  state.squares += _mm512_reduce_add_pd(squares.v);
+}
+
+/// Puts each centre near the mean of the first observations: they may all lie far from zero.
+template <class T>
+void guessMeans(const Observations<T>& data, std::int64_t first, std::int64_t end, T* centre) {
+  const std::int64_t p = data.p, count = std::min<std::int64_t>(end - first, 8);
+  State<double, T> known{};
+  addWeights(data.weights != nullptr ? data.weights + first : nullptr, count, known);
+  std::fill_n(centre, p, T(0));
+  for (std::int64_t i = first; i < first + count; ++i) {
+    const T part = static_cast<T>((data.weights != nullptr ? data.weights[i] : 1) / known.weight);
+    if (data.rows)
+      for (std::int64_t j = 0; j < p; ++j) centre[j] += part * data.x[j * data.n + i];
+    else
+      for (std::int64_t j = 0; j < p; ++j) centre[j] += part * data.x[i * p + j];
+  }
+  for (std::int64_t j = 0; j < p; ++j) centre[j] = std::isfinite(centre[j]) ? centre[j] : T(0);
+}
+
+/// Calls visit(j, active) for the variables from j on, a vector at a time.
+template <class Visit>
+void overVectors(std::int64_t p, Visit visit) {
+  for (std::int64_t j = 0; j < p; j += V::count) visit(j, static_cast<int>(std::min<std::int64_t>(p - j, V::count)));
+}
+
+/// Makes sums of weight * (x - centre)^k those about a centre that is higher by a step. Infinite ones stay as they are.
+void move(V weight, V (&sum)[4], V step) {
+  const V d = select(isAny<simd::Infinity | simd::NotANumber>(sum[0]), V(0.), step), first = d * weight;
+  sum[3] = sum[3] - d * (V(4.) * sum[2] - d * (V(6.) * sum[1] - d * (V(4.) * sum[0] - first)));
+  sum[2] = sum[2] - d * (V(3.) * sum[1] - d * (V(3.) * sum[0] - first));
+  sum[1] = sum[1] - d * (V(2.) * sum[0] - first);
+  sum[0] = sum[0] - first;
+}
+
+/// Makes all sums those about centres that are higher by the steps.
+template <class T>
+void moveAll(int orders, std::int64_t p, LongState<T>& state) {
+  const double *steps = state.steps, *sums = state.sums(1);
+  for (std::int64_t i = 0; i < p && state.products != nullptr; ++i) {
+    const double step = steps[i], rest = sums[i] - state.weight * step;
+    for (std::int64_t j = 0; j <= i; ++j) state.products[i * p + j] -= static_cast<T>(step * sums[j] + rest * steps[j]);
+  }
+  overVectors(p, [&](std::int64_t j, int) {
+    V sum[4]{};
+    for (int k = 0; k < orders; ++k) sum[k] = load(state.sums(k + 1) + j);
+    move(state.weight, sum, load(steps + j));
+    for (int k = 0; k < orders; ++k) store(state.sums(k + 1) + j, sum[k]);
+  });
+}
+
+/// From the centre to the mean, if there is one.
+V stepToMean(V sum, V inverse) { return select(isAny<simd::Infinity | simd::NotANumber>(sum), V(0.), sum * inverse); }
+
+/// Moves the centres next to the means.
+template <class T>
+void follow(int orders, std::int64_t p, LongState<T>& state) {
+  const V inverse = 1 / state.weight;
+  overVectors(p, [&](std::int64_t j, int active) {
+    const V old = loadWide(state.centre + j, active);
+    storeNarrow(state.centre + j, active, old + stepToMean(load(state.sums(1) + j), inverse));
+    store(state.steps + j, loadWide(state.centre + j, active) - old);
+  });
+  moveAll(orders, p, state);
+}
+
+/// Makes averages of powers, about zero, and central sums out of the sums about the centres.
+template <class T>
+void finish(Orders keep, int orders, bool meansGiven, std::int64_t p, LongState<T>& state) {
+  const V inverse = 1 / state.weight;
+  if (!meansGiven) {
+    overVectors(p, [&](std::int64_t j, int) { store(state.steps + j, stepToMean(load(state.sums(1) + j), inverse)); });
+    moveAll(orders, p, state);
+  }
+  overVectors(p, [&](std::int64_t j, int active) {
+    V mean = loadWide(state.centre + j, active);
+    if (!meansGiven) mean = mean + load(state.steps + j);
+    if (keep.averages > 1) {
+      V sum[4]{};
+      for (int k = 0; k < orders; ++k) sum[k] = load(state.sums(k + 1) + j);
+      move(state.weight, sum, -mean);
+      for (int k = 1; k < keep.averages; ++k) store(state.average[k] + j, sum[k] * inverse);
+    }
+    // Of the first sum nothing is left, unless it is infinite.
+    store(state.average[0] + j, meansGiven ? mean : mean + load(state.sums(1) + j) * inverse);
+  });
+}
+}  // namespace
+
+template <class T>
+bool LongStates<T>::allocate(std::int64_t count, std::int64_t p, T* givenMeans) {
+  constexpr std::int64_t line = blockAlignment / sizeof(T);  // threads don't write to each other's cache lines
+  const std::int64_t length = (p + line - 1) / line * line;
+  room = core::allocate<double>(count * (9 * length + sizeof(LongState<T>) / sizeof(double)));
+  if (!room) return false;
+  states = reinterpret_cast<LongState<T>*>(room.get() + count * 9 * length);
+  double* next = room.get();
+  const auto vector = [&] { return std::exchange(next, next + length); };
+  for (std::int64_t i = 0; i < count; ++i) {
+    LongState<T>& state = states[i] = {};
+    for (double*& average : state.average) average = vector();
+    for (double*& central : state.central) central = vector();
+    state.steps = vector();
+    state.centre = reinterpret_cast<T*>(vector());
+    if (givenMeans != nullptr) state.centre = givenMeans;
+  }
+  return true;
+}
+
+template <class T>
+void addLong(Orders keep, bool meansGiven, const Observations<T>& data, std::int64_t first, std::int64_t end,
+             LongState<T>& state) {
+  const std::int64_t p = data.p;
+  const int orders = std::max(keep.averages, keep.centrals + 1);
+  const bool products = state.products != nullptr;
+  state.weight = state.squares = 0;
+  first = firstWeighted(data, first, end);
+  if (first == end) return;
+  if (!meansGiven) guessMeans(data, first, end, state.centre);
+  for (int k = 1; k <= orders; ++k) std::fill_n(state.sums(k), (p + lanes<T> - 1) / lanes<T> * lanes<T>, 0.);
+  if (state.newProducts != state.products) std::fill_n(state.newProducts, p * p, T(0));
+
+  // By columns, few variables without products go as fast in neighbouring lanes.
+  const auto add = p <= mostFew && (data.rows || products || p < 4) ? addFew<T> : addMany<T>;
+  for (std::int64_t next, flushed = first;; first = next) {
+    next = std::min<std::int64_t>(end, first + 2048);
+    addWeights(data.weights != nullptr ? data.weights + first : nullptr, next - first, state);
+    add(orders, data, first, next, state);
+    if (state.newProducts != state.products && (next == end || next - flushed >= longestSum<T>)) {
+      for (std::int64_t i = 0; i < p * p; ++i) state.products[i] += std::exchange(state.newProducts[i], T(0));
+      flushed = next;
+    }
+    if (next == end) break;
+    if (!meansGiven) follow(orders, p, state);
+  }
+  finish(keep, orders, meansGiven, p, state);
+}
+
+template class LongStates<float>;
+template class LongStates<double>;
+template void addLong(Orders, bool, const Observations<float>&, std::int64_t, std::int64_t, LongState<float>&);
+template void addLong(Orders, bool, const Observations<double>&, std::int64_t, std::int64_t, LongState<double>&);
+}  // namespace ss::basic
