@@ -235,7 +235,7 @@ TYPED_TEST(BasicStatistics, GoOnFromEveryMatrix) {
 // They don't get a matrix each.
 TYPED_TEST(BasicStatistics, ThreadsShareOutALargeMatrix) {
   using T = TypeParam;
-  const std::int64_t p = 8200 / sizeof(T), n = 60, storage = SSStorageRows, lower = SSMatrixLowerPacked;
+  const std::int64_t p = 8200 / sizeof(T), n = 530, storage = SSStorageRows, lower = SSMatrixLowerPacked;
   std::vector<T> x(p * n), weights(n), mean(p), one(p * (p + 1) / 2), several = one;
   std::mt19937 random(3);
   for (T& value : x) value = 100 + std::normal_distribution<T>()(random);
@@ -253,9 +253,9 @@ TYPED_TEST(BasicStatistics, ThreadsShareOutALargeMatrix) {
       task.mean = {mean.data()};
       task.covariance = {covariance->data()};
       task.covarianceStorage = {&lower};
-      for (const std::int64_t first : {0, 10}) {
+      for (const std::int64_t first : {std::int64_t{0}, n - 10}) {
         task.observations = {x.data() + first * p};
-        part = first == 0 ? 10 : n - 10;
+        part = first == 0 ? n - 10 : 10;  // long data, and short
         ASSERT_EQ(basic(&task, SSEstimateCovariance, method, services, T()), 0);
       }
     }

@@ -164,7 +164,7 @@ void merge(Orders keep, bool meansGiven, std::int64_t p, const State<From, To>& 
   if (to.weight == 0) {
     for (int k = found; k < keep.averages; ++k) std::copy_n(from.average[k], p, to.average[k]);
     for (int k = 0; k < keep.centrals; ++k) std::copy_n(from.central[k], p, to.central[k]);
-    if (from.products != to.products) std::copy_n(from.products, p * p, to.products);
+    if (from.products != nullptr && from.products != to.products) std::copy_n(from.products, p * p, to.products);
     to.weight = from.weight;
     to.squares = from.squares;
     return;
