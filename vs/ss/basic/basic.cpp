@@ -1,36 +1,19 @@
-// Basic statistics: threads add up blocks of observations, their sums are merged, and the estimates come out of them.
+// Basic statistics: threads add up the observations, their sums are merged, and the estimates come out of them.
 #include "vs/ss/basic/basic.hpp"
 
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 #include "platform/core.hpp"
 #include "platform/linear_algebra.hpp"
 #include "platform/memory.hpp"
 #include "platform/tasks.hpp"
-#include "vs/rng/scalar.hpp"
+#include "vs/ss/basic/earlier_calls.hpp"
+#include "vs/ss/basic/estimates.hpp"
 #include "vs/ss/basic/long_data.hpp"
-#include "vs/ss/basic/request.hpp"
-#include "vs/ss/matrix.hpp"
 
 namespace ss::basic {
 namespace {
-
-/// What a task keeps of its last call beside the caller's arrays, so that the next one can go on from there: averages
-/// and central sums, of which the caller may want but the highest, and may have changed the means that they are about.
-struct alignas(blockAlignment) LastCall {
-  std::int64_t variables, valueBytes;
-  double weight, squares;  // of all observations so far
-  Orders kept;
-  bool single;  // all the weight was that of the observation kept
-
-  /// The averages 0 to 3, the central sums 4 to 6, and an observation, 7, of all variables. They follow this head.
-  template <class T>
-  T* values(int k) {
-    return reinterpret_cast<T*>(this + 1) + k * variables;
-  }
-};
 
 Orders ordersToKeep(const Request& request) {
   auto raw = [&](int order) { return request.wants(Mean + order - 1) || request.wants(Sum + order - 1); };
@@ -47,27 +30,6 @@ Orders ordersToKeep(const Request& request) {
   return {raw(2) ? 2 : 1, raw(2) || central(2) ? 1 : 0};
 }
 
-/// Variable j's average of (x - m)^(k+2), from those of x to x^(k+2): m, a2, a3 and a4.
-template <class T>
-T centralFromRaw(const State<T>& state, int k, std::int64_t j) {
-  const T m = state.average[0][j], a2 = state.average[1][j], square = m * m;
-  if (k == 0) return std::fma(-m, m, a2);
-  const T a3 = state.average[2][j];
-  if (k == 1) return std::fma(-m, std::fma(T(-2), square, 3 * a2), a3);
-  return std::fma(square, std::fma(T(-3), square, 6 * a2), std::fma(m, -4 * a3, state.average[3][j]));
-}
-
-/// The highest central order, counted from 0, that the kernels must get right; -1 for none.
-int highestCentral(const Request& request) {
-  int highest = -1;
-  for (int k = 0; k < 3; ++k)
-    if (request.wants(CentralMoment + k) || request.wants(CentralSum + k)) highest = k;
-  return highest;
-}
-
-/// Equal, or both no number.
-bool same(double a, double b) { return a == b || (std::isnan(a) && std::isnan(b)); }
-
 template <class T>
 class Computation {
  public:
@@ -79,45 +41,11 @@ class Computation {
 
   void plan(std::int64_t maxThreads);
   bool allocate();
-  bool allocateLastCall();
-  int load();
-  int loadLowerSum(int k);
-  void loadMatrix();
-  void addSingle();
-  void moveSums();
   void work(std::int64_t thread);
   void add(State<T>& state, std::int64_t first, std::int64_t end);
   void shift(State<T>& state, T weight, const T* centre);
-  void clear(State<T>& state);
   void addTiles(const ThreadingServices* services);
   void moveProducts(T weight);
-  void save();
-  void finishMatrices();
-  template <class Value>
-  void put(int which, Value value);
-  void finishVariables();
-
-  T* array(int which) const { return fieldOf(task, which); }
-  /// The sum that an estimate came from. A single observation has no variance, but its sums about itself are zero.
-  T sumOf(T estimate, T divisor) const { return divisor != 0 || twoPass ? estimate * divisor : T(0); }
-  /// Whether the observations so far are those of the task's last call.
-  bool goesOn() const {
-    return last != nullptr && same(last->weight, states[0].weight) && same(last->squares, states[0].squares);
-  }
-  /// Whether higher central sums build on this one, which nobody asked for.
-  bool needsLowerSum(int k) const {
-    return !request.fast && !twoPass && !request.fromSums && highestCentral(request) > k &&
-           !request.wants(CentralSum + k) && !request.wants(CentralMoment + k);
-  }
-  int firstMatrix() const {
-    return request.wants(CrossProduct) ? CrossProduct : request.wants(Covariance) ? Covariance : Correlation;
-  }
-  SymmetricMatrix<T> matrix(int which) const {
-    const IntegerArray storage = which == Covariance    ? task.covarianceStorage
-                                 : which == Correlation ? task.correlationStorage
-                                                        : task.crossProductStorage;
-    return {array(which), p, task.integer(storage)};
-  }
 
   SSTask& task;
   const Request request;
@@ -133,7 +61,7 @@ class Computation {
   LongStates<T> longStates;
   core::Block<T> vectors, matrices, tiles;
   core::Block<T> earlierMeans;  // what the task's products are about, where this call's are about others
-  LastCall* last = nullptr;     // the task's, where this call or the next one may need it
+  EarlierCalls<T> earlierCalls{task, request, keep};
 };
 
 template <class T>
@@ -158,7 +86,9 @@ bool Computation<T>::allocate() {
   const std::int64_t products = !request.wantsMatrix() ? 0 : tiled ? 1 : threads;
   const std::int64_t newProducts = products == threads && longData && n / threads > longestSum<T> ? threads : 0;
   // The products are added up in a matrix of the caller's where that has room for them.
-  const bool inPlace = products > 0 && !task.variableIndices && (matrix(firstMatrix()).storage & 3) == SSMatrixFull;
+  const SymmetricMatrix<T> matrix =
+      products > 0 ? matrixOf<T>(task, request, request.firstMatrix()) : SymmetricMatrix<T>{};
+  const bool inPlace = products > 0 && !task.variableIndices && (matrix.storage & 3) == SSMatrixFull;
   constexpr std::int64_t line = blockAlignment / sizeof(T);  // threads don't write to each other's cache lines
   const std::int64_t length = (p + line - 1) / line * line, square = (p * p + line - 1) / line * line;
   const std::int64_t needed = products + newProducts - inPlace;
@@ -166,16 +96,16 @@ bool Computation<T>::allocate() {
   vectors = core::allocate<T>(count * orders * length);
   if (needed > 0) matrices = core::allocate<T>(needed * square);
   if (!states || !vectors || (needed > 0 && !matrices)) return false;
-  if (longData && !longStates.allocate(threads, p, twoPass ? array(Mean) : nullptr)) return false;
+  T* const givenMeans = twoPass ? task.mean : RealArray{};
+  if (longData && !longStates.allocate(threads, p, givenMeans)) return false;
   if (tiled && !(tiles = core::allocate<T>(threads * tileWidth<T> * tileWidth<T>))) return false;
   if (request.wantsMatrix() && (twoPass || tiled) && !(earlierMeans = core::allocate<T>(p))) return false;
-  const bool sumsAreLost = task.accumulatedWeights && (needsLowerSum(0) || needsLowerSum(1));
-  if ((twoPass || sumsAreLost) && !allocateLastCall()) return false;
+  if (!earlierCalls.allocate()) return false;
 
   T *vector = vectors.get(), *nextMatrix = matrices.get();
   const auto newMatrix = [&] { return std::exchange(nextMatrix, nextMatrix + square); };
   for (std::int64_t i = 0; i < threads; ++i) {
-    T* const own = i >= products ? nullptr : inPlace && i == 0 ? array(firstMatrix()) : newMatrix();
+    T* const own = i >= products ? nullptr : inPlace && i == 0 ? matrix.elements : newMatrix();
     if (longData && !tiled) {
       longStates[i].products = own;
       longStates[i].newProducts = newProducts > 0 ? newMatrix() : own;
@@ -184,31 +114,10 @@ bool Computation<T>::allocate() {
     State<T>& state = states[i] = {};
     for (int k = 0; k < keep.averages; ++k, vector += length) state.average[k] = vector;
     for (int k = 0; k < keep.centrals; ++k, vector += length) state.central[k] = vector;
-    if (twoPass) state.average[0] = task.mean;
+    if (twoPass) state.average[0] = givenMeans;
     state.products = own;
   }
   return true;
-}
-
-template <class T>
-bool Computation<T>::allocateLastCall() {
-  last = static_cast<LastCall*>(task.basicWorkBuffer);
-  if (last != nullptr && last->variables == p && last->valueBytes == sizeof(T)) return true;
-  last = static_cast<LastCall*>(ozt_serv_allocate(sizeof(LastCall) + 8 * p * sizeof(T), blockAlignment));
-  if (last == nullptr) return false;
-  *last = {.variables = p, .valueBytes = sizeof(T), .weight = 0, .squares = 0, .kept = {}, .single = false};
-  std::fill_n(last->template values<T>(0), 8 * p, T(0));
-  core::release(task.basicWorkBuffer);
-  task.basicWorkBuffer = last;
-  return true;
-}
-
-template <class T>
-void Computation<T>::clear(State<T>& state) {
-  state.weight = state.squares = 0;
-  for (int k = twoPass ? 1 : 0; k < keep.averages; ++k) std::fill_n(state.average[k], p, T(0));
-  for (int k = 0; k < keep.centrals; ++k) std::fill_n(state.central[k], p, T(0));
-  if (state.products != nullptr) std::fill_n(state.products, p * p, T(0));
 }
 
 /// products += weight * centre * centre'. The lower triangle by rows is the upper one by columns.
@@ -236,129 +145,8 @@ void Computation<T>::work(std::int64_t thread) {
       std::fill_n(products, p * p, T(0));
     return addLong(keep, twoPass, data, first, end, longStates[thread]);
   }
-  if (thread > 0) clear(states[thread]);
+  if (thread > 0) clear(keep, twoPass, p, states[thread]);
   add(states[thread], first, end);
-}
-
-/// What earlier calls, or the caller, left in the task.
-template <class T>
-int Computation<T>::load() {
-  State<T>& state = states[0];
-  if (const T* accumulated = task.accumulatedWeights; accumulated != nullptr) {
-    state.weight = accumulated[0];
-    state.squares = accumulated[1];
-  } else if (request.fromSums) {
-    state.weight = state.squares = static_cast<T>(n);
-  }
-  if (!request.fromSums && state.weight == 0) {
-    clear(state);
-    return 0;
-  }
-  if (twoPass && goesOn() && last->single) {
-    addSingle();
-    return 0;
-  }
-
-  const T weight = state.weight, inverse = 1 / weight;
-  for (int k = twoPass ? 1 : 0; k < keep.averages; ++k)
-    if (request.wants(Sum + k))
-      for (std::int64_t j = 0; j < p; ++j) state.average[k][j] = array(Sum + k)[j] * inverse;
-    else if (request.wants(Mean + k))
-      std::copy_n(array(Mean + k), p, state.average[k]);
-    else
-      std::fill_n(state.average[k], p, T(0));
-
-  const T factors[] = {std::fma(weight, weight, -state.squares) * inverse, weight, weight};
-  for (int k = 0; k < keep.centrals; ++k)
-    if (request.wants(CentralSum + k)) {
-      std::copy_n(array(CentralSum + k), p, state.central[k]);
-    } else if (request.wants(CentralMoment + k)) {
-      for (std::int64_t j = 0; j < p; ++j) state.central[k][j] = sumOf(array(CentralMoment + k)[j], factors[k]);
-    } else if (needsLowerSum(k)) {
-      if (const int status = loadLowerSum(k); status != 0) return status;
-    } else if (twoPass && goesOn() && last->kept.centrals > k) {
-      std::copy_n(last->template values<T>(4 + k), p, state.central[k]);
-    } else {
-      std::fill_n(state.central[k], p, T(0));
-    }
-  if (request.wantsMatrix()) loadMatrix();
-  if (twoPass && goesOn()) moveSums();
-  return 0;
-}
-
-/// A single observation has no variance to go on from. Two passes add it again, about the means of this call.
-template <class T>
-void Computation<T>::addSingle() {
-  State<T>& state = states[0];
-  const T weight = state.weight;
-  clear(state);
-  powers(keep, request.wantsMatrix(), {last->template values<T>(7), &weight, 1, p, false}, 0, 1, state);
-  if (earlierMeans) std::copy_n(state.average[0], p, earlierMeans.get());
-}
-
-/// Moves the central sums from the last call's means, if those were its observations' own, to the means of this one.
-template <class T>
-void Computation<T>::moveSums() {
-  const State<T>& state = states[0];
-  const auto& [sum2, sum3, sum4] = state.central;
-  for (std::int64_t j = 0; j < p; ++j) {
-    const T d = last->template values<T>(0)[j] - state.average[0][j], square = state.weight * d * d;
-    if (d == 0) continue;
-    if (keep.centrals > 2) sum4[j] += d * (4 * sum3[j] + d * (6 * sum2[j] + square));
-    if (keep.centrals > 1) sum3[j] += d * (3 * sum2[j] + square);
-    sum2[j] += square;
-  }
-}
-
-/// Takes a central sum that the caller has no array for from the last call. Where the arrays aren't as that left them,
-/// the averages of powers give it, with fewer digits.
-template <class T>
-int Computation<T>::loadLowerSum(int k) {
-  State<T>& state = states[0];
-  const bool known = goesOn() && last->kept.centrals > k;
-  bool averages = true;
-  for (int order = 0; order <= k + 1; ++order)
-    averages = averages && (request.wants(Mean + order) || request.wants(Sum + order));
-  auto unchanged = [&](std::int64_t j) {
-    for (int i = 0; i < 7; ++i)
-      if (const int which = i < 4 ? Mean + i : CentralSum + i - 4;
-          request.wants(which) && !same(array(which)[j], last->template values<T>(i)[j]))
-        return false;
-    return true;
-  };
-  for (std::int64_t j = 0; j < p; ++j)
-    if (known && unchanged(j))
-      state.central[k][j] = last->template values<T>(4 + k)[j];
-    else if (averages)
-      state.central[k][j] = centralFromRaw(state, k, j) * state.weight;
-    else if (task.selects(j))
-      return missing(CentralSum + k);
-    else
-      state.central[k][j] = 0;
-  return 0;
-}
-
-template <class T>
-void Computation<T>::loadMatrix() {
-  State<T>& state = states[0];
-  const T weight = state.weight, factor = weight - state.squares / weight;
-  const int source = firstMatrix();
-  const SymmetricMatrix<T> from = matrix(source);
-  overTriangle(p, [&](std::int64_t i, std::int64_t j) {
-    T product = from.get(i, j);
-    if (source == Correlation && i != j) {
-      // A variable without variance has no correlation, but products of zero.
-      const double scale = __gakdSqrt(static_cast<double>(from.get(i, i)) * from.get(j, j));
-      product = scale != 0 ? static_cast<T>(product * scale) : T(0);
-    }
-    state.products[i * p + j] = product;
-  });
-  if (source != CrossProduct)
-    overTriangle(p, [&](std::int64_t i, std::int64_t j) {
-      state.products[i * p + j] = sumOf(state.products[i * p + j], factor);
-    });
-  if (earlierMeans)
-    std::copy_n(twoPass && goesOn() ? last->template values<T>(0) : state.average[0], p, earlierMeans.get());
 }
 
 /// Adds the products of all observations about the means that are known by now.
@@ -389,96 +177,11 @@ void Computation<T>::moveProducts(T weight) {
   shift(states[0], weight, earlierMeans.get());
 }
 
-/// The products may lie in one of the matrices: each element is written after its last use, the diagonal behind all.
-template <class T>
-void Computation<T>::finishMatrices() {
-  const State<T>& state = states[0];
-  const T* products = state.products;
-  const T weight = state.weight;
-  for (int which : {Correlation, Covariance, CrossProduct}) {
-    if (!request.wants(which)) continue;
-    SymmetricMatrix<T> to = matrix(which);
-    const T factor = which != CrossProduct && weight > 0 ? 1 / (weight - state.squares / weight) : T(1);
-    overTriangle(p, [&](std::int64_t i, std::int64_t j) {
-      if (i == j || !task.selects(i) || !task.selects(j)) return;
-      const T product = products[i * p + j];
-      if (which == Correlation)
-        to.set(i, j, static_cast<T>(product / __gakdSqrt(double(products[i * p + i]) * products[j * p + j])));
-      else
-        to.set(i, j, product * factor);
-    });
-    // The correlation's diagonal holds the variances.
-    for (std::int64_t i = 0; i < p; ++i)
-      if (task.selects(i)) to.set(i, i, products[i * p + i] * factor);
-  }
-}
-
-/// Gives the task value(j) for the selected variables j, where `which` is wanted.
-template <class T>
-template <class Value>
-void Computation<T>::put(int which, Value value) {
-  const bool given = (twoPass && which == Mean) || (request.fromSums && which >= Sum);
-  if (!request.wants(which) || given) return;
-  T* to = array(which);
-  for (std::int64_t j = 0; j < p; ++j)
-    if (task.selects(j)) to[j] = value(j);
-}
-
-/// Computes nothing but what is wanted: callers may trap the division by zero in the variance of one observation.
-template <class T>
-void Computation<T>::finishVariables() {
-  const State<T>& state = states[0];
-  const T weight = state.weight, squares = state.squares;
-  for (int k = 0; k < keep.averages; ++k) {
-    put(Mean + k, [&](std::int64_t j) { return state.average[k][j]; });
-    put(Sum + k, [&](std::int64_t j) { return state.average[k][j] * weight; });
-  }
-  for (int k = 0; k < 3; ++k) {
-    // Averages of powers by the fast method, sums by the others.
-    auto central = [&](std::int64_t j) { return request.fast ? centralFromRaw(state, k, j) : state.central[k][j]; };
-    put(CentralSum + k, [&](std::int64_t j) { return request.fast ? central(j) * weight : central(j); });
-    if (!request.wants(CentralMoment + k)) continue;
-    T factor = request.fast ? T(1) : 1 / weight;
-    if (k == 0) {
-      const T square = weight * weight;
-      factor = request.fast ? square * (1 / (square - squares)) : weight * (1 / std::fma(weight, weight, -squares));
-    }
-    put(CentralMoment + k, [&](std::int64_t j) { return central(j) * factor; });
-  }
-  // The others come out of central moments that the task has by now.
-  const T *variance = array(CentralMoment), *third = array(CentralMoment + 1), *fourth = array(CentralMoment + 2);
-  put(Kurtosis, [&](std::int64_t j) { return fourth[j] / (variance[j] * variance[j]) - 3; });
-  put(Skewness, [&](std::int64_t j) {
-    return static_cast<T>(third[j] / __gakdSqrt(double(variance[j]) * variance[j] * variance[j]));
-  });
-  put(Variation, [&](std::int64_t j) { return static_cast<T>(__gakdSqrt(variance[j]) / state.average[0][j]); });
-}
-
-template <class T>
-void Computation<T>::save() {
-  const State<T>& state = states[0];
-  last->weight = state.weight;
-  last->squares = state.squares;
-  last->kept = keep;
-  for (int k = 0; k < keep.averages; ++k) std::copy_n(state.average[k], p, last->template values<T>(k));
-  for (int k = 0; k < keep.centrals; ++k) std::copy_n(state.central[k], p, last->template values<T>(4 + k));
-  if (state.weight * state.weight != state.squares) {
-    last->single = false;
-    return;
-  }
-  // Where none of this call's observations has the weight, an earlier one has it.
-  std::int64_t i = 0;
-  while (data.weights != nullptr && i < n && data.weights[i] != state.weight) ++i;
-  if (i == n) return;
-  last->single = true;
-  for (std::int64_t j = 0; j < p; ++j) last->template values<T>(7)[j] = data.x[data.rows ? j * n + i : i * p + j];
-}
-
 template <class T>
 int Computation<T>::run(const ThreadingServices* services) {
   if (!request.fromSums) plan(services->maxThreads());
   if (!allocate()) return SSStatusNoMemory;
-  if (const int status = load(); status != 0) return status;
+  if (const int status = earlierCalls.load(states[0], earlierMeans.get()); status != 0) return status;
   State<T>& state = states[0];
   if (!request.fromSums) {
     const T earlierWeight = state.weight;
@@ -496,9 +199,8 @@ int Computation<T>::run(const ThreadingServices* services) {
       accumulated[1] = state.squares;
     }
   }
-  if (request.wantsMatrix()) finishMatrices();
-  finishVariables();
-  if (last != nullptr) save();
+  writeEstimates(task, request, keep, state);
+  earlierCalls.save(state, data);
   return 0;
 }
 

@@ -111,6 +111,14 @@ void with(Orders keep, Work work) {
 }  // namespace
 
 template <class T>
+void clear(Orders keep, bool meansGiven, std::int64_t p, State<T>& state) {
+  state.weight = state.squares = 0;
+  for (int k = meansGiven ? 1 : 0; k < keep.averages; ++k) std::fill_n(state.average[k], p, T(0));
+  for (int k = 0; k < keep.centrals; ++k) std::fill_n(state.central[k], p, T(0));
+  if (state.products != nullptr) std::fill_n(state.products, p * p, T(0));
+}
+
+template <class T>
 void onePass(Orders keep, bool products, const Observations<T>& data, std::int64_t first, std::int64_t end,
              State<T>& state) {
   overBlocks(data, firstWeighted(data, first, end), end, [&](const Block<T>& block) {
@@ -201,6 +209,7 @@ void merge(Orders keep, bool meansGiven, std::int64_t p, const State<From, To>& 
 }
 
 #define KERNELS(T)                                                                                    \
+  template void clear(Orders, bool, std::int64_t, State<T>&);                                         \
   template void onePass(Orders, bool, const Observations<T>&, std::int64_t, std::int64_t, State<T>&); \
   template void powers(Orders, bool, const Observations<T>&, std::int64_t, std::int64_t, State<T>&);  \
   template void merge(Orders, bool, std::int64_t, const State<T>&, State<T>&);

@@ -24,6 +24,10 @@ struct State {
   Product* products;  // sums of weight * (x_i - mean_i) * (x_j - mean_j), j <= i, at i * p + j
 };
 
+/// Means that are given stay as they are.
+template <class T>
+void clear(Orders keep, bool meansGiven, std::int64_t p, State<T>& state);
+
 /// Both kernels add observations first to end - 1. Those at the beginning whose weight is zero count for nothing.
 ///
 /// Means, averages and central sums are updated with every observation. Kept are {1, 0}, {1, 1}, {2, 1} or {4, 3}; with

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vs/ss/compute.hpp"
+#include "vs/ss/matrix.hpp"
 
 /// What a call of the basic statistics is asked for.
 namespace ss::basic {
@@ -27,6 +28,8 @@ struct Request {
 
   bool wants(int array) const { return (arrays >> array & 1) != 0; }
   bool wantsMatrix() const { return wants(Covariance) || wants(Correlation) || wants(CrossProduct); }
+  /// The one that tells most.
+  int firstMatrix() const { return wants(CrossProduct) ? CrossProduct : wants(Covariance) ? Covariance : Correlation; }
 };
 
 /// Checks a call and says what it is about. `sumsFirst`: a bit of SSMethodFromSumsMask counts even beside a method.
@@ -34,6 +37,14 @@ int readRequest(const SSTask& task, std::uint64_t estimates, std::uint64_t metho
 
 /// The task's field for an array.
 RealArray fieldOf(const SSTask& task, int array);
+
+template <class T>
+SymmetricMatrix<T> matrixOf(const SSTask& task, const Request& request, int which) {
+  const IntegerArray storage = which == Covariance    ? task.covarianceStorage
+                               : which == Correlation ? task.correlationStorage
+                                                      : task.crossProductStorage;
+  return {fieldOf(task, which), request.p, task.integer(storage)};
+}
 
 /// The status of a missing array.
 int missing(int array);
