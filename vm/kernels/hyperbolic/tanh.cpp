@@ -61,7 +61,8 @@ struct Tanh : Unary<T> {
   }
 };
 
-/// The comparison raises the flag of NaNs.
+/// The comparison raises the flag of NaNs. Behind its limit quotients may exceed 1, as estimates are only good to
+/// 2^-14.
 template <>
 struct Tanh<float, EP> : Unary<float> {
   static constexpr int vectors = 4;
@@ -70,7 +71,7 @@ struct Tanh<float, EP> : Unary<float> {
     const V a = abs(x), s = a * a;
     const V above = fma(polynomial(s, -0x1.b3c32ap-15f, 0x1.a380cp-4f, 0x1.5f91ccp-11f), a, a);
     const V below = polynomial(s, 1.0f, 0x1.bde204p-2f, 0x1.a41508p-7f);
-    return select(lessEqual(V(5.0f), a), 1.0f, reciprocalEstimate(below) * above) | signOf(x);
+    return select(lessEqual(V(0x1.3d8p2f), a), 1.0f, reciprocalEstimate(below) * above) | signOf(x);
   }
 };
 }  // namespace
