@@ -10,7 +10,7 @@ TEST(Trigonometric, Accuracy) {
         accuracy::Row("sSin", arb_sin, intervals, {2.5, 0.55, 2540}).within(1),
         accuracy::Row("sCos", arb_cos, intervals, {2.5, 0.55, 2540}).within(1),
         {"sTan", arb_tan, intervals, {3.75, 0.56, 900}},
-        accuracy::Row("sSinCos", arb_sin_cos, intervals, {2.2, 0.55, 2.2}).within(1),
+        accuracy::Row("sSinCos", arb_sin_cos, intervals, {2.4, 0.55, 2.4}).within(1),
     });
   // A remainder that is rounded twice costs most here.
   constexpr double nextToPole = 0x1.d12d34p14;
@@ -63,7 +63,7 @@ TEST(Trigonometric, WorkedValues) {
       {"sTan", INFINITY, defaultNaN, TupStatusDomain, FE_INVALID},
       {"sTan", noNumber, noNumber, TupStatusOk, FE_INVALID},
 
-      {"sSinCos", 1.0, {0x3F576AA5, 0x3F0A5140, 0x3F576AA4, 0x3F0A5140, 0x3F576AA5, 0x3F0A5140}},
+      {"sSinCos", 1.0, {0x3F576AA4, 0x3F0A5140}},
       {"sSinCos", halfPi, {0x3F800000, 0xB33BBD2E}},
       {"sSinCos", -0x1.921fb6p1, {0x33BBBD2E, 0xBF800000}},
       {"sSinCos", -0.0, {-0.0, 1.0}},

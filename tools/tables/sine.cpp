@@ -40,5 +40,6 @@ int main() {
   family("cosineOfRest");
   polynomials<float>(16, 1, 0x1p19);
   polynomials<double>(16, 3, 0x1.8p46);
+  polynomials<float>(2, 2, 0x1p19);
   polynomials<double>(2, 5, 0x1.8p46);
 }
