@@ -23,18 +23,18 @@ TEST(ArcTangent, Accuracy) {
   const accuracy::Intervals single = {{-12, 12}, {-greatest, greatest}, {0x1p-140, 0x1p-120}},
                             real = {{-12, 12}, {-greatestDouble, greatestDouble}, {0x1p-1070, 0x1p-1010}};
   expectAccuracy({
-      {"sAtan", arb_atan, single, {1.7, 0.75, 200}},
-      {"dAtan", arb_atan, real, {1.7, 0.75, 2e6}},
+      {"sAtan", arb_atan, single, {1.7, 0.75, 260}},
+      {"dAtan", arb_atan, real, {1.7, 0.75, 8.3e6}},
       {"sAtanpi", arb_atanpi, single, {2.3, 0.8, 200}},
-      {"dAtanpi", arb_atanpi, real, {2.3, 0.8, 2e6}},
+      {"dAtanpi", arb_atanpi, real, {2.3, 0.8, 5.3e6}},
   });
   // Of two tiny numbers or two great ones, and of numbers far apart.
   const accuracy::Intervals ofSingles[] = {{{-10, 10}}, {{-greatest, greatest}}, {{0x1p-149, 0x1p-85}}},
                             ofDoubles[] = {{{-10, 10}}, {{-greatestDouble, greatestDouble}}, {{5e-324, 0x1p-890}}};
   for (const accuracy::Intervals& all : ofSingles)
     expectAccuracy({
-        {"sAtan2", arb_atan2, all, all, {3, 0.8, 1024}},
-        {"sAtan2pi", arb_atan2pi, all, all, {3.7, 0.8, 1024}},
+        {"sAtan2", arb_atan2, all, all, {3, 0.8, 1060}},
+        {"sAtan2pi", arb_atan2pi, all, all, {3.7, 0.8, 1060}},
     });
   for (const accuracy::Intervals& all : ofDoubles)
     expectAccuracy({

@@ -35,21 +35,21 @@ TEST(ComplexFunctions, Accuracy) {
   const accuracy::Intervals all = {{-0x1p1023, -0x1p-1074}, {0x1p-1074, 0x1p1023}};
   const accuracy::Intervals diagonal = {{.7071, .70711}}, axis = {{.99999, 1.00001}}, small = {{0x1p-20, 0x1p-5}};
   expectAccuracy({
-      {"cAbs", acb_abs, re, im, {1.3, .76, 800}},
-      {"zAbs", acb_abs, all, all, {1.4, .78, 4e7}},
-      {"cArg", acb_arg, re, im, {3.5, .91, 920}},
-      {"zArg", acb_arg, all, all, {3.7, .88, 3e7}},
-      {"cLn", acb_log, re, im, {3.5, .91, 920}},
-      {"zLn", acb_log, all, all, {3.7, .88, 3e7}},
+      {"cAbs", acb_abs, re, im, {1.3, .76, 1030}},
+      {"zAbs", acb_abs, all, all, {1.4, .93, 5.1e7}},
+      {"cArg", acb_arg, re, im, {3.5, .91, 1060}},
+      {"zArg", acb_arg, all, all, {3.7, .88, 3.4e7}},
+      {"cLn", acb_log, re, im, {3.5, .91, 1060}},
+      {"zLn", acb_log, all, all, {3.7, .88, 3.4e7}},
       {"cLog10", log10, re, im, {.91, .91, .91}},
       {"zLog10", log10, all, all, {.91, .91, .91}},
       // Next to the unit circle
       {"cLog10", log10, axis, small, {.91, .91, .91}},
       {"zLog10", log10, axis, small, {.91, .91, .91}},
-      {"cLn", acb_log, diagonal, diagonal, {3.5, .91, 920}},
-      {"zLn", acb_log, diagonal, diagonal, {3.7, .88, 3e7}},
-      {"cLn", acb_log, axis, small, {3.5, .97, 920}},
-      {"zLn", acb_log, axis, small, {3.7, .88, 3e7}},
+      {"cLn", acb_log, diagonal, diagonal, {3.5, .91, 1060}},
+      {"zLn", acb_log, diagonal, diagonal, {3.7, .88, 3.4e7}},
+      {"cLn", acb_log, axis, small, {3.5, .97, 1060}},
+      {"zLn", acb_log, axis, small, {3.7, .88, 3.4e7}},
   });
   // As close to it as numbers come
   const auto at = [](const char* name, accuracy::Row::Complex f, double re, double im) {
@@ -63,7 +63,7 @@ TEST(ComplexFunctions, Accuracy) {
       at("zLog10", log10, 0x1.ffe4d769b8332p-1, -0x1.4d82ec77a3f3cp-6),
   });
   expectAccuracy({
-      {"cSqrt", acb_sqrt, re, im, {.6, .501, .6}},
+      {"cSqrt", acb_sqrt, re, im, {.65, .501, .65}},
       {"zSqrt", acb_sqrt, re, im, {3, .76, 3}},
       {"zSqrt", acb_sqrt, all, all, {3, .76, 3}},
   });

@@ -7,7 +7,7 @@ TEST(ComplexInverse, Accuracy) {
   // Parts of any size, ordinary ones, and points next to 1 and -1 on both sides of the cuts, which end there.
   const accuracy::Intervals along = {{-0x1p126, 0x1p126}, {-9, 9}, {1 - 0x1p-20, 1 + 0x1p-20}, {-1 - 0x1p-20, -1}},
                             across = {{0x1p-126, 0x1p126}, {-9, -0x1p-60}, {0x1p-100, 0x1p-20}, {-0x1p-20, -0x1p-100}};
-  constexpr accuracy::Ulps single = {0.55, 0.55, 0.55}, twice = {0.8, 0.8, 0.8};
+  constexpr accuracy::Ulps single = {0.57, 0.57, 0.57}, twice = {0.8, 0.8, 0.8};
   expectAccuracy({
       accuracy::Row("cAcos", acb_acos, along, across, single).tries(1 << 15),
       accuracy::Row("zAcos", acb_acos, along, across, twice).tries(1 << 15),

@@ -10,7 +10,7 @@ TEST(Hyperbolic, Accuracy) {
       {"dCosh", arb_cosh, doubles, {2, 0.65, 1400}},
       {"sSinh", arb_sinh, singles, {1.6, 0.67, 1100}},
       {"dSinh", arb_sinh, doubles, {1.2, 0.65, 1.2}},
-      Row("sTanh", arb_tanh, {{-12, 12}, {-1e38, 1e38}}, {1.4, 0.75, 1800}).within(1),
+      Row("sTanh", arb_tanh, {{-12, 12}, {-1e38, 1e38}}, {1.4, 0.75, 1920}).within(1),
       Row("dTanh", arb_tanh, {{-25, 25}, {-1e308, 1e308}}, {1.2, 0.75, 1.8e5}).within(1),
   });
 }

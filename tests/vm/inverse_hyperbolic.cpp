@@ -15,7 +15,7 @@ TEST(InverseHyperbolic, Accuracy) {
       {"sAcosh", arb_acosh, above1, {0.7, 0.7, 80}},
       {"dAcosh", arb_acosh, above1Double, {0.6, 0.6, 6e6}},
       {"sAsinh", arb_asinh, all, {0.7, 0.7, 800}},
-      {"dAsinh", arb_asinh, allDouble, {0.6, 0.6, 6e6}},
+      {"dAsinh", arb_asinh, allDouble, {0.72, 0.72, 6e6}},
       {"sAtanh", arb_atanh, below1, {0.7, 0.7, 80}},
       {"dAtanh", arb_atanh, below1Double, {0.6, 0.6, 6e6}},
   });

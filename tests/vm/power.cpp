@@ -289,7 +289,7 @@ TEST(Hypotenuse, WorkedValues) {
       {"Hypot", {1, 1}, 1},
       {"sHypot", {0x1p127, 0x1p127}, 0x7F3504F3, TupStatusOk, 0},
       {"sHypot", {0x7F7FFFFF, 0x7F7FFFFF}, INFINITY, TupStatusOk, FE_OVERFLOW | FE_INEXACT},
-      {"dHypot", {1e308, 1e308}, 1.4142135623730951e308},
+      {"dHypot", {0x1.8p1022, 0x1p1023}, 0x1.4p1023},
       {"dHypot", {0x7FEFFFFFFFFFFFFF, 0x7FEFFFFFFFFFFFFF}, INFINITY},
   });
   expectValues({{"Hypot", {1, 1}, 0.0}}, TupModeFlushOn);

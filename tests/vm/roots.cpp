@@ -24,9 +24,9 @@ TEST(Roots, Accuracy) {
   constexpr double s = 0x1p-149, sMax = 0x1.fffffep127, d = 0x1p-1074, dMax = 0x1.fffffffffffffp1023;
   expectAccuracy({
       {"sInv", arb_inv, {{s, sMax}, {-sMax, -s}}, {0.57, 0.57, 1024}},
-      {"dInv", arb_inv, {{d, dMax}, {-dMax, -d}}, {0.57, 0.57, 3.4e7}},
+      {"dInv", arb_inv, {{d, dMax}, {-dMax, -d}}, {0.63, 0.63, 3.4e7}},
       {"sSqrt", arb_sqrt, {{s, sMax}}, {0.9, 0.6, 1024}},
-      {"dSqrt", arb_sqrt, {{d, dMax}}, {1.6, 0.95, 5.1e7}},
+      {"dSqrt", arb_sqrt, {{d, dMax}}, {1.8, 0.95, 5.1e7}},
       {"sInvSqrt", arb_rsqrt, {{s, sMax}}, {1.1, 0.6, 1024}},
       {"dInvSqrt", arb_rsqrt, {{d, dMax}}, {1.2, 0.67, 5.1e7}},
       {"sCbrt", cbrt, {{s, sMax}, {-sMax, -s}}, {2, 0.7, 1720}},

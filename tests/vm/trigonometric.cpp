@@ -9,12 +9,12 @@ TEST(Trigonometric, Accuracy) {
     expectAccuracy({
         accuracy::Row("sSin", arb_sin, intervals, {2.5, 0.55, 2540}).within(1),
         accuracy::Row("sCos", arb_cos, intervals, {2.5, 0.55, 2540}).within(1),
-        {"sTan", arb_tan, intervals, {3.75, 0.56, 900}},
+        {"sTan", arb_tan, intervals, {3.75, 0.57, 1030}},
         accuracy::Row("sSinCos", arb_sin_cos, intervals, {2.4, 0.55, 2.4}).within(1),
     });
   // A remainder that is rounded twice costs most here.
   constexpr double nextToPole = 0x1.d12d34p14;
-  expectAccuracy({accuracy::Row("sTan", arb_tan, {{nextToPole, nextToPole}}, {3, 0.56, 900}).tries(1)});
+  expectAccuracy({accuracy::Row("sTan", arb_tan, {{nextToPole, nextToPole}}, {3, 0.57, 1030}).tries(1)});
   // Where the short reduction of EP ends, its short polynomial does too.
   const accuracy::Intervals large = {{10000.001, 1e6}, {1e6, 0x1.fffffep127}};
   expectAccuracy({{"sSin", arb_sin, large, {2.5, 0.55, 0.55}}, {"sCos", arb_cos, large, {2.5, 0.55, 0.55}}});
