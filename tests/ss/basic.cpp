@@ -289,7 +289,8 @@ TEST(BasicStatisticsOfLongData, SinglePrecisionKeepsCounting) {
   }
 }
 
-// However far from zero they are. An infinite observation makes the mean infinite, and no NaN.
+// However far from zero they are. What weighs nothing is nothing, however huge. An infinite observation makes the mean
+// infinite, and no NaN.
 TEST(BasicStatisticsOfLongData, MeansDontDrift) {
   const std::int64_t n = 100'000;
   for (const std::int64_t p : {1, 3, 21})
@@ -298,6 +299,11 @@ TEST(BasicStatisticsOfLongData, MeansDontDrift) {
         Sample<float> s(p, n);
         s.storage = rows ? SSStorageRows : SSStorageColumns;
         for (std::int64_t i = 0; i < n * p; ++i) s.x[i] = 999'999.f + static_cast<float>((rows ? i : i / p) % 5);
+        if (rows) {
+          s.weights.assign(n, 1);
+          s.weights[60'000] = 0;
+          for (std::int64_t j = 0; j < p; ++j) s.x[j * n + 60'000] = 1e30f;
+        }
         SSTask task = s.task();
         for (const float mean : {1'000'001.f, INFINITY}) {
           s.accumulated[0] = 0;
@@ -306,6 +312,7 @@ TEST(BasicStatisticsOfLongData, MeansDontDrift) {
             ASSERT_EQ(s.results[0][j], mean) << p << ' ' << rows << ' ' << method << ' ' << j;
             if (method == SSMethodFast || mean == INFINITY) continue;
             ASSERT_NEAR(s.results[4][j], 2, 1e-4);
+            ASSERT_NEAR(s.results[6][j], 6.8, 1e-3);
             ASSERT_NEAR(s.results[7][j], 2, 1e-4);
           }
           for (std::int64_t j = 0; j < p; ++j) s.x[rows ? j * n + 70'000 : 70'000 * p + j] = INFINITY;

@@ -57,10 +57,9 @@ struct FewVariables {
 #pragma GCC unroll 2
         for (int v = 0; v < 2; ++v) {
           const int place = i + v * lanes<T>;
-          const Vec<T> d = load(deviation[j] + place);
-          Vec<T> product = d;
-          if constexpr (withWeights) store(weighted + place, product = d * load(weight + place));
-          sums[v].add(d, product);
+          const Vec<T> d = load(deviation[j] + place), w = withWeights ? load(weight + place) : Vec<T>(T(1));
+          sums[v].template add<withWeights>(d, w);
+          if (withWeights && state.products != nullptr) store(weighted + place, d * w);
         }
       sums[0].add(sums[1]);
 #pragma GCC unroll 4

@@ -35,8 +35,7 @@ void addPowers(const Block<T>& block, const LongState<T>& state) {
       const T* weights = weighted ? data.weights + part.first : nullptr;
       overBlock<vectors, 4 / vectors>(
           part, variable, [&](int i, int v, Vec<T> x) __attribute__((always_inline)) {
-            const Vec<T> d = x - centre[v % vectors];
-            partial[v].add(d, weighted ? d * weights[i] : d);
+            partial[v].template add<weighted>(x - centre[v % vectors], weighted ? weights[i] : T(1));
           });
 #pragma GCC unroll 4
       for (int v = 0; v < 4; ++v) sums[v % vectors].add(partial[v]);
@@ -215,7 +214,7 @@ void addLong(Orders keep, bool meansGiven, const Observations<T>& data, std::int
   // By columns, few variables without products go as fast in neighbouring lanes.
   const auto add = p <= mostFew && (data.rows || products || p < 4) ? addFew<T> : addMany<T>;
   for (std::int64_t next, flushed = first;; first = next) {
-    next = std::min<std::int64_t>(end, first + 2048);
+    next = std::min<std::int64_t>(end, first + 4096);
     addWeights(data.weights != nullptr ? data.weights + first : nullptr, next - first, state);
     add(orders, data, first, next, state);
     if (state.newProducts != state.products && (next == end || next - flushed >= longestSum<T>)) {
