@@ -1,5 +1,6 @@
 // Long data of few variables: their deviations are put side by side, and a vector holds observations of one of them.
 #include "simd/rows.hpp"
+#include "simd/rows.hpp"
 #include "vs/ss/basic/long_data.hpp"
 #include "vs/ss/basic/power_sums.hpp"
 
@@ -26,12 +27,15 @@ struct FewVariables {
     const std::int64_t p = data.p;
     length = (count + 2 * lanes<T> - 1) / (2 * lanes<T>)*(2 * lanes<T>);
     const int whole = count / lanes<T> * lanes<T>;
-    for (int i = 0; i < whole; i += lanes<T>)
-      if (data.rows) {
-        for (int j = 0; j < p; ++j) store(deviation[j] + i, load(data.x + j * data.n + first + i) - centre[j]);
-      } else {
+    if (data.rows) {
+      for (int j = 0; j < p; ++j) {
+        const T *const x = data.x + j * data.n + first, mean = centre[j];
+        for (int i = 0; i < whole; i += lanes<T>) store(deviation[j] + i, load(x + i) - mean);
+      }
+    } else {
+      for (int i = 0; i < whole; i += lanes<T>)
         for (int j = 0; j < p; j += 4) {
-          const T* x = data.x + (first + i) * p + j;
+          const T* const x = data.x + (first + i) * p + j;
           const int width = static_cast<int>(std::min<std::int64_t>(p - j, 4));
           const auto [a, b, c, d] = simd::columns<T>([&](int v) { return x + v * p; }, width);
           store(deviation[j] + i, a - centre[j]);
@@ -39,7 +43,7 @@ struct FewVariables {
           if (width > 2) store(deviation[j + 2] + i, c - centre[j + 2]);
           if (width > 3) store(deviation[j + 3] + i, d - centre[j + 3]);
         }
-      }
+    }
     for (int j = 0; j < p; ++j)
       for (int i = whole; i < length; ++i)
         deviation[j][i] =
