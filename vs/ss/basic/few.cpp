@@ -1,6 +1,5 @@
 // Long data of few variables: their deviations are put side by side, and a vector holds observations of one of them.
 #include "simd/rows.hpp"
-#include "simd/rows.hpp"
 #include "vs/ss/basic/long_data.hpp"
 #include "vs/ss/basic/power_sums.hpp"
 
