@@ -156,8 +156,8 @@ class QuasiUniformSearch {
   T scale_;
 };
 
-/// Ascending points: the walk through the nodes only goes forward. A point below the one before stays in its cell, and
-/// from a NaN on, all points are right of the partition.
+/// Ascending points: the walk through the nodes only goes forward. A point below the one before stays in its cell, and a
+/// NaN is right of the partition.
 template <class T>
 class SortedSearch {
  public:
@@ -180,8 +180,10 @@ class SortedSearch {
  private:
   std::int64_t next(T t) {
     if (t == nodes_.last) return nodes_.nx - 1;
-    if (cell_ < nodes_.nx && !(t < nodes_.x[cell_]))
-      cell_ = t != t ? nodes_.nx : std::max(cell_, nodes_.notAbove(t, cell_));
+    if (cell_ < nodes_.nx && !(t < nodes_.x[cell_])) {
+      if (t != t) return nodes_.nx;
+      cell_ = std::max(cell_, nodes_.notAbove(t, cell_));
+    }
     return cell_;
   }
 

@@ -189,7 +189,7 @@ TYPED_TEST(SearchOf, NotANumber) {
   EXPECT_EQ(search<T>(small, points).back(), 16);
   EXPECT_EQ(search<T>(small, few).back(), 1);
   EXPECT_EQ(search<T>(uneven, points).back(), 174);  // 199 nodes halved until 40 are left
-  EXPECT_THAT(search<T>(general, mixed, 0x40), ElementsAre(3, 40, 40, 39, 40));
+  EXPECT_THAT(search<T>(general, mixed, 0x40), ElementsAre(3, 40, 4, 39, 4));
   for (const int peak : {0, 4, 40}) {
     const T hint[] = {0, 1, 0, 0, T(peak)};
     EXPECT_EQ(search<T>(general, few, 0, hint).back(), peak);
