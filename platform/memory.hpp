@@ -16,11 +16,11 @@ struct Deallocate {
 template <class T>
 using Block = std::unique_ptr<T[], Deallocate>;
 
-/// Null when there isn't room for `count` elements. They aren't initialised.
-template <class T>
-Block<T> allocate(std::int64_t count) {
-  std::size_t size;
-  if (count < 0 || __builtin_mul_overflow(count, sizeof(T), &size)) return nullptr;
+/// Room for as many elements as the product of the counts, or null. They aren't initialised.
+template <class T, class... Counts>
+Block<T> allocate(Counts... counts) {
+  std::size_t size = sizeof(T);
+  if ((... || (counts < 0 || __builtin_mul_overflow(size, counts, &size)))) return nullptr;
   return Block<T>(static_cast<T*>(ozt_serv_allocate(size, blockAlignment)));
 }
 

@@ -132,15 +132,16 @@ int integrateBlocks(const Request<T>& request, const ThreadingServices* threadin
   const int64_t tasks = (pairs + length - 1) / length;
   threads = std::clamp<int64_t>(threads, 1, tasks);
 
-  const int64_t room = request.anyCallBack() ? (blockLength + 1) * request.functions() : 0;
+  const int64_t functions = request.functions(), rowsEach = std::min(blockLength, pairs) + 1;
   core::Block<T> rows;
-  if (room > 0 && !(rows = core::allocate<T>(threads * room))) return DfStatusNoMemory;
+  if (request.anyCallBack() && functions > 0 && !(rows = core::allocate<T>(threads, rowsEach, functions)))
+    return DfStatusNoMemory;
 
   std::atomic<int> failure = DfStatusOk;
   int last = DfStatusOk;
   core::runTasks(threading, tasks, threads, [&](int64_t i, int64_t thread) {
-    const int status =
-        Worker<T>(request, rows.get() + thread * room).run(i * length, std::min((i + 1) * length, pairs));
+    const int status = Worker<T>(request, rows ? rows.get() + thread * rowsEach * functions : nullptr)
+                           .run(i * length, std::min((i + 1) * length, pairs));
     if (status < 0) failure = status;
     if (i == tasks - 1) last = status;
   });

@@ -225,7 +225,7 @@ int interpolateBlocks(const Request<T>& request, const ThreadingServices* thread
   const int64_t results = request.pointsAtOnce() * request.functions * request.orders.wanted;
   const int64_t room = request.layout.asEvaluated || results <= Worker<T, Cell>::ownRoom ? 0 : results;
   core::Block<T> staging;
-  if (room > 0 && !(staging = core::allocate<T>(threads * room))) return DfStatusNoMemory;
+  if (room > 0 && !(staging = core::allocate<T>(threads, room))) return DfStatusNoMemory;
 
   std::atomic<int> failure = DfStatusOk;
   int last = DfStatusOk;

@@ -375,6 +375,17 @@ TYPED_TEST(Integration, RefusesWhatItCannotDo) {
     EXPECT_EQ(call.run(task), 0);
     EXPECT_THAT(call.results, Each(unset));
   }
+
+  // The call-backs' rows of so many functions have a size that overflows to a small one.
+  const DFIntegrationCallBack<T> never = [](int64_t*, const int64_t*, const T*, const int64_t*, const T*, T*, void*,
+                                            void*) { return 1; };
+  task->splineType = 0, task->ny = 142998016075267843;
+  const T limits[] = {0, 1};
+  T result;
+  EXPECT_EQ(Api<T>::integrate(task, 0, 1, limits, 0, limits + 1, 0, nullptr, nullptr, &result, 0, never, nullptr, never,
+                              nullptr, never, nullptr, nullptr, nullptr, &Threads::services),
+            DfStatusNoMemory);
+  task->ny = 3;
   T** const coefficients = std::exchange(task->coeffPtrs, nullptr);
   EXPECT_EQ(status(good), DfStatusNullCoefficients);
   task->ny = 0;
