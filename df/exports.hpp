@@ -109,9 +109,8 @@ using DFEvaluator = int(std::int64_t nx, const T* nodes, std::int64_t xHint, con
                         DFInterpolationCallBack<T> callBack, void* callBackParams, T h);
 
 /// Integrates function `functionIndex` between pairs of limits whose cells are known; the integral of pair i goes to
-/// results[i]. Outside the partition the end pieces go on.
-/// With `hasPeakIntegrals`, peakIntegrals[2 j] is the integral of function j between the left ends of the cells
-/// peakCells 2 and 3, and peakIntegrals[2 j + 1] the one between 1 and 4. Search data and call-backs aren't read.
+/// results[i]. Outside the partition the end pieces go on. Search data, call-backs and what is known about a peak
+/// aren't read.
 template <class T>
 using DFIntegrator = int(std::int64_t nx, const T* nodes, std::int64_t xHint, const T* const* coeffPtrs,
                          std::int64_t pairCount, const T* lower, const std::int64_t* lowerCells, const T* upper,

@@ -90,10 +90,13 @@ class Indices {
                   _mm512_cvt_roundepi64_ps(v_[1], simd::nearestEven));
   }
 
-  /// The elements of an array. Neighbouring points often share one.
-  Reals<T> of(const T* array) const {
-    if (allAre(first())) return array[first()];
-    if constexpr (parts == 1)
+  /// The elements of an array, which may be single numbers for vectors of doubles. Neighbouring points often share one.
+  template <class E>
+  Reals<T> of(const E* array) const {
+    if (allAre(first())) return T{array[first()]};
+    if constexpr (sizeof(E) < sizeof(T))
+      return _mm512_cvtps_pd(_mm512_i64gather_ps(v_[0], array, 4));
+    else if constexpr (parts == 1)
       return _mm512_i64gather_pd(v_[0], array, 8);
     else
       return join(_mm512_i64gather_ps(v_[0], array, 4), _mm512_i64gather_ps(v_[1], array, 4));
@@ -126,13 +129,11 @@ struct FourCoefficients {
 };
 
 /// The coefficients of the pieces of a vector of points, `size` for each piece.
-template <class V>
+template <class V, class T = typename V::Element>
 class Coefficients {
  public:
-  using T = typename V::Element;
-
   Coefficients() = default;
-  Coefficients(const T* all, std::int64_t size, const Indices<T>& pieces)
+  Coefficients(const T* all, std::int64_t size, const Indices<typename V::Element>& pieces)
       : all_(all), size_(size), first_(pieces.first()), onePiece_(pieces.allAre(first_)) {
     if (!onePiece_) pieces.store(pieces_);
   }
@@ -143,9 +144,11 @@ class Coefficients {
   [[gnu::always_inline]] FourCoefficients<V> read(std::int64_t power, int count) const {
     if (onePiece_) {
       const T* const c = all_ + size_ * first_ + power;
-      return {c[0], c[count > 1 ? 1 : 0], c[count > 2 ? 2 : 0], c[count > 3 ? 3 : 0]};
+      const auto broadcast = [c](int i) { return V(typename V::Element{c[i]}); };
+      return {broadcast(0), broadcast(count > 1 ? 1 : 0), broadcast(count > 2 ? 2 : 0), broadcast(count > 3 ? 3 : 0)};
     }
-    const auto [a, b, c, d] = simd::columns<T>([&](int lane) { return all_ + (size_ * pieces_[lane] + power); }, count);
+    const auto [a, b, c, d] =
+        simd::columns<typename V::Element>([&](int lane) { return all_ + (size_ * pieces_[lane] + power); }, count);
     return {a, b, c, d};
   }
 
@@ -155,21 +158,5 @@ class Coefficients {
   bool onePiece_;
   alignas(64) std::int64_t pieces_[V::count];
 };
-
-/// The coefficients of n neighbouring pieces, at most a vector of them, `size` for each.
-template <int size, class T>
-[[gnu::always_inline]] inline simd::Columns<T> neighbours(const T* c, int n) {
-  if constexpr (size == 2)
-    if (n == simd::Vec<T>::count) return {simd::gather(c, 2), simd::gather(c + 1, 2), T{0}, T{0}};
-  return simd::columns<T>([&](int lane) { return c + size * std::min(lane, n - 1); }, size);
-}
-
-/// The widths of n neighbouring cells.
-template <class T>
-[[gnu::always_inline]] inline Reals<T> widths(const Grid<T>& nodes, std::int64_t first, int n) {
-  if (nodes.uniform) return nodes.h;
-  const T* const x = nodes.x + first;
-  return Reals<T>(simd::load(x + 1, n)) - Reals<T>(simd::load(x, n));
-}
 
 }  // namespace df

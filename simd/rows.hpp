@@ -33,6 +33,7 @@ namespace detail {
 }  // namespace detail
 
 /// The rows begin at row(lane). Of shorter ones than four numbers nothing more is read, and the last columns are 0.
+/// Columns of doubles may come from rows of singles.
 template <class T, class Row>
 [[gnu::always_inline]] inline Columns<T> columns(Row row, int length = 4) {
   if constexpr (Vec<T>::count == 16) {
@@ -48,7 +49,10 @@ template <class T, class Row>
     return detail::transpose(Columns<float>{quarters(0), quarters(1), quarters(2), quarters(3)});
   } else {
     const auto load = [&](int i) __attribute__((always_inline)) {
-      return length == 4 ? _mm256_loadu_pd(row(i)) : _mm256_maskz_loadu_pd(_bzhi_u32(15, length), row(i));
+      if constexpr (std::is_same_v<decltype(row(i)), const float*>)
+        return _mm256_cvtps_pd(length == 4 ? _mm_loadu_ps(row(i)) : _mm_maskz_loadu_ps(_bzhi_u32(15, length), row(i)));
+      else
+        return length == 4 ? _mm256_loadu_pd(row(i)) : _mm256_maskz_loadu_pd(_bzhi_u32(15, length), row(i));
     };
     const auto halves = [&](int i) __attribute__((always_inline)) {
       return _mm512_insertf64x4(_mm512_castpd256_pd512(load(i)), load(i + 4), 1);

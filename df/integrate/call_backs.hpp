@@ -28,7 +28,7 @@ int integrateWithCallBacks(const Integration<T>& task, const Integrator& own, co
     const auto add = [&](Region region, std::int64_t fromCell, T from, std::int64_t toCell, T to, const auto& part) {
       const UserIntegral<T>& user = byRegion[region];
       if (user.call == nullptr) {
-        for (std::int64_t j = 0; j < functions; ++j) sums[j] = part(j, from, to, sums[j]);
+        for (std::int64_t j = 0; j < functions; ++j) sums[j] = static_cast<T>(sums[j] + part(j, from, to));
         return true;
       }
       std::int64_t intervals = 1;
@@ -37,9 +37,9 @@ int integrateWithCallBacks(const Integration<T>& task, const Integrator& own, co
       for (std::int64_t j = 0; j < functions; ++j) sums[j] += rows[j];
       return true;
     };
-    const auto left = [&](std::int64_t j, T from, T to, T sum) { return own.left(j, from, to, sum); };
-    const auto right = [&](std::int64_t j, T from, T to, T sum) { return own.right(j, from, to, sum); };
-    const auto inside = [&](std::int64_t j, T from, T to, T sum) { return own.inside(j, aCell, from, bCell, to, sum); };
+    const auto left = [&](std::int64_t j, T from, T to) { return own.left(j, from, to); };
+    const auto right = [&](std::int64_t j, T from, T to) { return own.right(j, from, to); };
+    const auto inside = [&](std::int64_t j, T from, T to) { return own.inside(j, aCell, from, bCell, to); };
     // The search among even nodes may count a limit next to the end as beyond it: the limits themselves decide.
     if (a < first && !add(Left, 0, a, 0, std::min(b, first), left)) return status;
     if (b > last && !add(Right, nx, std::max(a, last), nx, b, right)) return status;

@@ -40,7 +40,7 @@ struct Request {
   T* results;
   bool byFunction;
   DFSplineKind kind = {};
-  df::Known<T> known = {};
+  df::Known known = {};
 
   int64_t pairs() const { return sides[0].limits.nx; }
   int64_t functions() const { return std::max<int64_t>(task.ny, 0); }
@@ -149,11 +149,12 @@ int integrateBlocks(const Request<T>& request, const ThreadingServices* threadin
 }
 
 /// About how many pieces lie between the limits of all pairs.
-double piecesBetween(const Request<double>& request) {
+template <class T>
+double piecesBetween(const Request<T>& request) {
   constexpr int64_t samples = 8;
-  const df::Grid<double> nodes = request.task.grid();
-  const auto place = [&nodes](double t) {
-    if (!nodes.uniform) return static_cast<double>(std::lower_bound(nodes.x, nodes.x + nodes.nx, t) - nodes.x);
+  const df::Grid<T> nodes = request.task.grid();
+  const auto place = [&nodes](T t) -> double {
+    if (!nodes.uniform) return std::lower_bound(nodes.x, nodes.x + nodes.nx, t) - nodes.x;
     return (std::clamp(t, nodes.first(), nodes.last()) - nodes.first()) / nodes.h;
   };
   const auto& [lower, upper] = request.sides;
@@ -166,50 +167,21 @@ double piecesBetween(const Request<double>& request) {
 }
 
 /// Sums up all pieces once where the pairs together would do it more often. Without memory they do.
-DfStatus prepare(Request<double>& request, core::Block<simd::Pair<double>>& memory, const ThreadingServices* threading,
-                 int64_t threads) {
+template <class T>
+core::Block<simd::Pair<double>> sumUp(Request<T>& request, const ThreadingServices* threading, int64_t threads) {
   constexpr int64_t pairsFrom = 16;
   constexpr double timesFrom = 4;
   const int64_t nx = request.task.nx, functions = request.functions();
-  if (request.byRegion[df::Inside].call != nullptr || request.pairs() < pairsFrom) return DfStatusOk;
-  if (!(piecesBetween(request) > timesFrom * static_cast<double>(nx))) return DfStatusOk;
-  if (!(memory = core::allocate<simd::Pair<double>>(functions * (nx + 1)))) return DfStatusOk;
-  const df::Integration<double> all = request.integration(0, nullptr, nullptr, nullptr, nullptr);
-  core::runTasks(threading, functions, std::min(threads, functions),
-                 [&](int64_t j, int64_t) { df::sumUpPieces(request.kind, all, j, memory.get() + j * (nx + 1)); });
+  if (request.byRegion[df::Inside].call != nullptr || request.pairs() < pairsFrom) return nullptr;
+  if (!(piecesBetween(request) > timesFrom * static_cast<double>(nx))) return nullptr;
+  auto memory = core::allocate<simd::Pair<double>>(functions, nx + 1);
+  if (!memory) return nullptr;
+  const df::Integration<T> all = request.integration(0, nullptr, nullptr, nullptr, nullptr);
+  core::runTasks(threading, functions, std::min(threads, functions), [&](int64_t j, int64_t) {
+    df::integratorsOf<T>(request.kind).sumUp(all, j, memory.get() + j * (nx + 1));
+  });
   request.known = {memory.get(), nx + 1};
-  return DfStatusOk;
-}
-
-/// Callers who know around which two cells their limits lie get the integrals between these only once.
-DfStatus prepare(Request<float>& request, core::Block<float>& memory, const ThreadingServices*, int64_t) {
-  using enum DFSplineKind;
-  const auto& [lower, upper] = request.sides;
-  const int64_t nx = request.task.nx;
-  const auto peak = [nx](const Side<float>& side) {
-    const float* const hint = side.searchHint;
-    return hint != nullptr && hint[1] == 1 && hint[4] >= 0 && hint[4] <= static_cast<float>(nx);
-  };
-  const bool polynomial = request.kind <= Cubic || request.kind == Arbitr;
-  if (nx < 6 || request.anyCallBack() || !polynomial || !peak(lower) || !peak(upper)) return DfStatusOk;
-  const auto [low, high] = std::minmax(lower.searchHint[4], upper.searchHint[4]);
-  const int64_t first = low > 1 ? static_cast<int64_t>(low) : 2, last = std::min(static_cast<int64_t>(high), nx - 2);
-  if (!(high - low > 3) || std::abs(first + 1 - last) < 3) return DfStatusOk;
-
-  const int64_t functions = request.functions();
-  if (!(memory = core::allocate<float>(2 * functions))) return DfStatusNoMemory;
-  const df::Grid<float> nodes = request.task.grid();
-  const int64_t cells[] = {first, first + 1, last, last + 1};
-  const float ends[] = {nodes[first - 1], nodes[first], nodes[last - 1], nodes[last]};
-  const df::Integration<float> runs = request.integration(3, ends, cells, ends + 1, cells + 1);
-  for (int64_t j = 0; j < functions; ++j) {
-    float integrals[3];
-    df::integratorsOf<float>(request.kind).integrate(runs, {}, j, integrals);
-    memory[2 * j] = integrals[1];
-    memory[2 * j + 1] = integrals[1] + integrals[0] + integrals[2];
-  }
-  request.known = {true, {first, first + 1, last, last + 1}, memory.get()};
-  return DfStatusOk;
+  return memory;
 }
 
 template <class T>
@@ -229,9 +201,8 @@ template <class T>
   if (status != DfStatusOk || request.pairs() < 1) return status;
 
   const int64_t threads = request.pairs() < threadsFrom ? 1 : threading->maxThreads();
-  core::Block<std::conditional_t<std::is_same_v<T, double>, simd::Pair<double>, float>> memory;
-  status = prepare(request, memory, threading, threads);
-  return status == DfStatusOk ? integrateBlocks(request, threading, threads) : status;
+  const auto sums = sumUp(request, threading, threads);
+  return integrateBlocks(request, threading, threads);
 }
 
 /// One function over one interval, as programs ask for in their inner loops. False: not a plain case, or a fault that

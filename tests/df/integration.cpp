@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <cmath>
 #include <limits>
 #include <numeric>
@@ -186,12 +185,14 @@ TYPED_TEST(Integration, EveryWayGivesTheIntegral) {
       const auto limit = [&](const std::vector<T>& limits, int64_t hint, int64_t i) {
         return hint == 4 && pairs > 1 ? std::fma(T(i), (limits[1] - limits[0]) / (pairs - 1), limits[0]) : limits[i];
       };
-      const T tolerance = (sizeof(T) == 4 ? 3e-6 : 3e-15) * f.scale();
       for (int64_t i = 0; i < pairs; ++i)
         for (int64_t j = 0; j < f.count; ++j) {
           const T from = limit(call.lower, call.lowerHint, i), to = limit(call.upper, call.upperHint, i);
           const T result = call.results[(call.layout & 0x90) != 0 ? j * pairs + i : i * f.count + j];
-          ASSERT_NEAR(result, f(j, from, to, anyCallBack), tolerance)
+          // Call-backs add rounded parts, and a limit that was rounded beside an even node may be in either cell.
+          const bool rounded = anyCallBack || call.lowerHint == 4 || call.upperHint == 4;
+          const double exact = f(j, from, to, anyCallBack), size = rounded ? f.scale() : std::abs(exact);
+          ASSERT_NEAR(result, exact, std::numeric_limits<T>::epsilon() * size + 3e-15 * f.scale())
               << "function " << j << " from " << from << " to " << to;
         }
     }
@@ -230,6 +231,53 @@ TYPED_TEST(Integration, OnePairACallIsLikeMany) {
       }
 }
 
+// Rounding may put a limit next to an even node into either cell. The integral of 1 tells what is covered twice.
+TYPED_TEST(Integration, LimitsNextToEvenNodes) {
+  using T = TypeParam;
+  for (const Kind& kind : kinds)
+    for (int64_t nx = 2; nx < 60; ++nx) {
+      const T ends[] = {-36, T(nx) / 7};
+      std::vector<T> y(nx, 1), c(nx * kind.order);
+      for (int64_t i = 0; i < nx && kind.order > 0; ++i) c[i * kind.order] = 1;
+      const Task<T> task(nx, ends, 4, 1, y.data(), 0, 0);
+      Api<T>::editSpline(task, kind.order, kind.type, 0, nullptr, 0, nullptr, kind.order > 0 ? c.data() : nullptr, 0);
+      Call<T> call;
+      for (int64_t k = 0; k < nx; ++k) {
+        const T node = k + 1 < nx ? std::fma(T(k), (ends[1] - ends[0]) / (nx - 1), ends[0]) : ends[1];
+        for (const T from : {std::nextafter(node, T(-99)), node, std::nextafter(node, T(99))})
+          for (const T to : {std::nextafter(node, T(-99)), node, std::nextafter(node, T(99)), T(0)}) {
+            call.lower.push_back(from);
+            call.upper.push_back(to);
+          }
+      }
+      call.count = call.lower.size();
+      ASSERT_EQ(call.run(task), 0);
+      for (int64_t i = 0; i < call.count; ++i)
+        ASSERT_NEAR(call.results[i], call.upper[i] - call.lower[i], 72 * std::numeric_limits<T>::epsilon())
+            << "kind " << static_cast<int>(kind.kind) << " nodes " << nx << " from " << call.lower[i];
+    }
+}
+
+// Far away, the highest power decides on the sign.
+TYPED_TEST(Integration, InfiniteLimitsGiveInfiniteIntegrals) {
+  using T = TypeParam;
+  for (const Kind& kind : kinds)
+    for (const T far : {T(-1e30), T(1e30)}) {
+      const Functions<T> f(kind, 7, false);
+      f.task->ny = 1;
+      const T infinity = std::copysign(std::numeric_limits<T>::infinity(), far);
+      for (const int pairs : {1, 10}) {
+        Call<T> call{.lower = std::vector<T>(pairs, f.x[2]), .upper = std::vector<T>(pairs, infinity)};
+        for (const bool swapped : {false, true}) {
+          ASSERT_EQ(call.run(f.task), 0);
+          const double exact = swapped ? f(0, far, f.x[2]) : f(0, f.x[2], far);
+          EXPECT_EQ(call.results[0], std::copysign(infinity, exact)) << static_cast<int>(kind.kind) << ' ' << far;
+          std::swap(call.lower, call.upper);
+        }
+      }
+    }
+}
+
 /// Integrals as SciPy 1.10 gives them (PPoly.integrate).
 TYPED_TEST(Integration, OfACubicSplineByAnotherProgram) {
   using T = TypeParam;
@@ -245,85 +293,25 @@ TYPED_TEST(Integration, OfACubicSplineByAnotherProgram) {
     EXPECT_NEAR(call.results[i], expected[i], 8 * std::numeric_limits<T>::epsilon() * std::abs(expected[i])) << i;
 }
 
-/// Callers rely on the last bits of single-precision integrals. The sums are taken over 60 pairs; they were computed by
-/// another program, one rounded operation after the other.
-TEST(SingleIntegrators, KeepTheirBits) {
-  constexpr int64_t nx = 100, pairs = 60, functions = 2;
-  const struct {
-    int64_t order;
-    std::uint32_t uneven[3], even[3];  // plain, beside known integrals, all functions with call-backs
-  } sums[] = {
-      {2, {0x919f8e12, 0x40cdf247, 0xd6ee4bb1}, {0xfb021ea2, 0x8f086352, 0x81eb6562}},
-      {3, {0xfb845cab, 0x51641cfa, 0xf2a85dbb}, {0xa66dc7bf, 0x475d1150, 0x0d22af0a}},
-      {4, {0x26948e54, 0xdb759ef6, 0xbc90f8c8}, {0xc955bc71, 0x973b120f, 0xc0f95674}},
-      {3, {0xc473350c, 0xc473350c, 0xf2f8f725}, {0xcef47202, 0xcef47202, 0x7f190262}},
-      {11, {0x63ecbeac, 0x070fa6f9, 0xcf76e19a}, {0x1ca8943f, 0x881e7520, 0xef6fff5f}},
-      {1, {0x0b885294, 0x0b885294, 0x605666a1}, {0x3c996a8f, 0x3c996a8f, 0x30fc1b7f}},
-      {1, {0xfc1284dd, 0xfc1284dd, 0xc894eaaf}, {0x88ede194, 0x88ede194, 0x4f9c6d97}},
-  };
-  for (std::size_t kind = 0; kind < std::size(sums); ++kind)
-    for (const bool even : {false, true}) {
-      const float ends[] = {-0.3F, 98.4F}, h = even ? (ends[1] - ends[0]) / (nx - 1) : 0;
-      std::vector<float> x, c, lower, upper;
-      for (int64_t i = 0; i < nx; ++i)
-        x.push_back(even ? std::fma(static_cast<float>(i), h, ends[0]) : i + static_cast<float>(i * i % 7) / 11);
-      if (even) x.back() = ends[1];
-      const auto cellOf = [&](float t) {
-        return t == x.back() ? nx - 1 : std::upper_bound(x.begin(), x.end(), t) - x.begin();
-      };
-      for (int64_t i = 0; i < functions * nx * sums[kind].order; ++i)
-        c.push_back(static_cast<float>((i * i * 5 + i * 3) % 23) / 7 - 1);
-      const float* const rows[] = {c.data(), c.data() + nx * sums[kind].order};
-      std::vector<int64_t> lowerCells, upperCells;
-      for (int64_t i = 0; i < pairs; ++i) {
-        lower.push_back(static_cast<float>(i * 37 % 113) * 0.93F - 2);
-        upper.push_back(i % 6 == 0 ? lower[i] + 0.37F : static_cast<float>(i * 71 % 109) * 0.97F - 3);
-        lowerCells.push_back(cellOf(lower[i]));
-        upperCells.push_back(cellOf(upper[i]));
-      }
-      const float known[] = {12.3F, 14.7F, -3.1F, 2.9F};
-      const float* const nodes = even ? ends : x.data();
-      const int64_t hint = even ? 4 : 0;
-      for (const bool peak : {false, true}) {
-        std::vector<float> results(pairs);
-        std::uint32_t found = 0;
-        for (int64_t j = 0; j < functions; ++j) {
-          Api<float>::integrators[kind](nx, nodes, hint, rows, pairs, lower.data(), lowerCells.data(), upper.data(),
-                                        upperCells.data(), nullptr, 0, rows, functions, j, 0, sums[kind].order, 0, 0,
-                                        nullptr, nullptr, results.data(), nullptr, nullptr, nullptr, nullptr, nullptr,
-                                        nullptr, peak, 21, 22, 60, 61, known, h);
-          for (const float r : results) found = found * 31 + std::bit_cast<std::uint32_t>(r + 0.0F);
-        }
-        EXPECT_EQ(found, (even ? sums[kind].even : sums[kind].uneven)[peak]) << kind << even << peak;
-      }
-      std::vector<float> results((pairs + 1) * functions);
-      Api<float>::integratorsWithCallBacks[kind](nx, nodes, hint, rows, pairs, lower.data(), lowerCells.data(),
-                                                 upper.data(), upperCells.data(), nullptr, 0, rows, functions, 0,
-                                                 sums[kind].order, nullptr, nullptr, results.data(), nullptr, nullptr,
-                                                 nullptr, nullptr, nullptr, nullptr, 0, h);
-      std::uint32_t found = 0;
-      for (const float r : results) found = found * 31 + std::bit_cast<std::uint32_t>(r + 0.0F);
-      EXPECT_EQ(found, (even ? sums[kind].even : sums[kind].uneven)[2]) << kind << even << " call-backs";
-    }
-}
-
 // Sums over everything before an interval serve only where they haven't lost it.
-TEST(DoubleIntegration, PiecesFarAwayLeaveAnIntegralAlone) {
-  const double infinity = std::numeric_limits<double>::infinity();
+TYPED_TEST(Integration, PiecesFarAwayLeaveAnIntegralAlone) {
+  using T = TypeParam;
+  const T infinity = std::numeric_limits<T>::infinity(), lowerPeak[] = {0, 1, 0, 0, 6}, upperPeak[] = {0, 1, 0, 0, 196};
   constexpr int64_t nx = 200, pairs = 1000;
-  for (const double first : {1e5, 1e20, infinity, std::numeric_limits<double>::quiet_NaN()}) {
-    std::vector<double> x(nx), y(nx, 0.1);
+  for (const T first : {T(1e5), T(1e20), infinity, std::numeric_limits<T>::quiet_NaN()}) {
+    std::vector<T> x(nx), y(nx, 0.125);
     std::iota(x.begin(), x.end(), 0);
     y[0] = first;
-    const Task<double> task(nx, x.data(), 0, 1, y.data(), 0, 0);
-    Api<double>::editSpline(task, 0, 7, 0, nullptr, 0, nullptr, nullptr, 0);
-    Call<double> call{.lower = std::vector<double>(pairs, 5.5), .upper = std::vector<double>(pairs, 195.5)};
+    const Task<T> task(nx, x.data(), 0, 1, y.data(), 0, 0);
+    Api<T>::editSpline(task, 0, 7, 0, nullptr, 0, nullptr, nullptr, 0);
+    Call<T> call{.lower = std::vector<T>(pairs, 5.5), .upper = std::vector<T>(pairs, 195.5)};
     call.lower[1] = 0.5;
+    call.lowerSearch = lowerPeak, call.upperSearch = upperPeak;
     for (const int failing : {-1, 0}) {  // there are no sums without memory
       Allocations::failing = failing;
       EXPECT_EQ(call.run(task), 0);
       Allocations::failing = -1;
-      EXPECT_NEAR(call.results[0], 19, 1e-13) << first;
+      EXPECT_EQ(call.results[0], 23.75) << first;
       EXPECT_EQ(std::isfinite(call.results[1]), std::isfinite(first));
     }
   }
@@ -375,17 +363,6 @@ TYPED_TEST(Integration, RefusesWhatItCannotDo) {
     EXPECT_EQ(call.run(task), 0);
     EXPECT_THAT(call.results, Each(unset));
   }
-
-  // The call-backs' rows of so many functions have a size that overflows to a small one.
-  const DFIntegrationCallBack<T> never = [](int64_t*, const int64_t*, const T*, const int64_t*, const T*, T*, void*,
-                                            void*) { return 1; };
-  task->splineType = 0, task->ny = 142998016075267843;
-  const T limits[] = {0, 1};
-  T result;
-  EXPECT_EQ(Api<T>::integrate(task, 0, 1, limits, 0, limits + 1, 0, nullptr, nullptr, &result, 0, never, nullptr, never,
-                              nullptr, never, nullptr, nullptr, nullptr, &Threads::services),
-            DfStatusNoMemory);
-  task->ny = 3;
   T** const coefficients = std::exchange(task->coeffPtrs, nullptr);
   EXPECT_EQ(status(good), DfStatusNullCoefficients);
   task->ny = 0;
@@ -398,6 +375,17 @@ TYPED_TEST(Integration, RefusesWhatItCannotDo) {
   const T** const values = std::exchange(task->yPtrs, nullptr);
   EXPECT_EQ(status(good), DfStatusNullValues);
   task->yPtrs = values;
+
+  // The call-backs' rows of so many functions have a size that overflows to a small one.
+  const DFIntegrationCallBack<T> never = [](int64_t*, const int64_t*, const T*, const int64_t*, const T*, T*, void*,
+                                            void*) { return 1; };
+  task->splineType = 0, task->ny = 142998016075267843;
+  const T limits[] = {0, 1};
+  T result;
+  EXPECT_EQ(Api<T>::integrate(task, 0, 1, limits, 0, limits + 1, 0, nullptr, nullptr, &result, 0, never, nullptr, never,
+                              nullptr, never, nullptr, nullptr, nullptr, &Threads::services),
+            DfStatusNoMemory);
+  task->ny = 3;
 }
 
 /// What call-backs were asked for, and what the next ones answer.
