@@ -37,18 +37,18 @@ TEST(ComplexFunctions, Accuracy) {
   expectAccuracy({
       {"cAbs", acb_abs, re, im, {1.3, .76, 1030}},
       {"zAbs", acb_abs, all, all, {1.4, .93, 5.1e7}},
-      {"cArg", acb_arg, re, im, {3.5, .91, 1060}},
+      {"cArg", acb_arg, re, im, {2.8, .91, 1060}},
       {"zArg", acb_arg, all, all, {3.7, .88, 3.4e7}},
-      {"cLn", acb_log, re, im, {3.5, .91, 1060}},
+      {"cLn", acb_log, re, im, {2.8, .91, 1060}},
       {"zLn", acb_log, all, all, {3.7, .88, 3.4e7}},
       {"cLog10", log10, re, im, {.91, .91, .91}},
       {"zLog10", log10, all, all, {.91, .91, .91}},
       // Next to the unit circle
       {"cLog10", log10, axis, small, {.91, .91, .91}},
       {"zLog10", log10, axis, small, {.91, .91, .91}},
-      {"cLn", acb_log, diagonal, diagonal, {3.5, .91, 1060}},
+      {"cLn", acb_log, diagonal, diagonal, {2.8, .91, 1060}},
       {"zLn", acb_log, diagonal, diagonal, {3.7, .88, 3.4e7}},
-      {"cLn", acb_log, axis, small, {3.5, .97, 1060}},
+      {"cLn", acb_log, axis, small, {2.8, .97, 1060}},
       {"zLn", acb_log, axis, small, {3.7, .88, 3.4e7}},
   });
   // As close to it as numbers come

@@ -6,7 +6,7 @@ TEST(Hyperbolic, Accuracy) {
   using accuracy::Row;
   const accuracy::Intervals singles = {{-1, 1}, {-89.4, 89.4}}, doubles = {{-1, 1}, {-710.47, 710.47}};
   expectAccuracy({
-      {"sCosh", arb_cosh, singles, {2.1, 0.65, 1100}},
+      {"sCosh", arb_cosh, singles, {2.1, 0.65, 400}},
       {"dCosh", arb_cosh, doubles, {2, 0.65, 1400}},
       {"sSinh", arb_sinh, singles, {1.6, 0.67, 1100}},
       {"dSinh", arb_sinh, doubles, {1.2, 0.65, 1.2}},

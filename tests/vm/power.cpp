@@ -85,7 +85,7 @@ TEST(Powers, AccuracyWithOneExponent) {
                             dA = {{0x1p-1022, 0x1.fffffffffffffp1023}, sA[1], sA[2], sA[3]},
                             dB = {{-1, 1}, {1, 309}, {-324, -1}, {9, 9}};
   expectAccuracy({
-      {"sPowx", arb_pow, sA, sB, {0.6, 0.6, 2780}},
+      {"sPowx", arb_pow, sA, sB, {0.6, 0.6, 1030}},
       {"dPowx", arb_pow, dA, dB, {4.6, 0.95, 5.1e7}},
   });
 }
