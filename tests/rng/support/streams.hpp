@@ -1,7 +1,6 @@
 #pragma once
 
 #include <gtest/gtest.h>
-#include <sys/mman.h>
 #include <unistd.h>
 
 #include <memory>
@@ -9,6 +8,7 @@
 #include <vector>
 
 #include "platform/core.hpp"
+#include "tests/support/guarded_array.hpp"
 #include "vs/rng/chunks.hpp"
 
 /// Streams that delete themselves, and draws from them.
@@ -49,14 +49,10 @@ inline Image save(const StreamPtr& stream) {
 
 /// Loads an image that ends where readable memory does. It must give `status`, if one is asked for.
 inline StreamPtr loadFromMemory(const Image& image, std::optional<int> status = {}) {
-  const std::size_t page = 4096, size = (image.size() / page + 1) * page;
-  char* memory =
-      static_cast<char*>(mmap(nullptr, size + page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
-  mprotect(memory + size, page, PROT_NONE);
-  std::copy(image.begin(), image.end(), memory + size - image.size());
+  const GuardedArray<char> memory(image.size());
+  std::ranges::copy(image, memory.begin());
   Stream* stream = nullptr;
-  const int got = __gakLoadStreamM(&stream, memory + size - image.size());
-  munmap(memory, size + page);
+  const int got = __gakLoadStreamM(&stream, memory.data());
   EXPECT_EQ(got, status.value_or(got));
   EXPECT_EQ(stream == nullptr, got < 0);
   return StreamPtr(stream);
