@@ -9,15 +9,9 @@
 namespace {
 
 template <class T>
-struct Entries;
-template <>
-struct Entries<double> {
-  static constexpr auto partial = _gakdSSPartialCovariance, repair = _gakdSSCorParametrization;
-};
-template <>
-struct Entries<float> {
-  static constexpr auto partial = _gaksSSPartialCovariance, repair = _gaksSSCorParametrization;
-};
+const auto partial = of<T>(_gakdSSPartialCovariance, _gaksSSPartialCovariance);
+template <class T>
+const auto parametrize = of<T>(_gakdSSCorParametrization, _gaksSSCorParametrization);
 
 /// Longley's data (1967): employment, and six variables that nearly depend on each other.
 constexpr double longley[16][7] = {
@@ -85,9 +79,7 @@ TYPED_TEST(Correlations, RemainWhereVariablesAreHeldFixed) {
   task.partialCovariance = {covariance};
   task.partialCovarianceStorage = {&packed};
   task.partialCorrelation = {correlation};
-  const auto run = [&](std::uint64_t estimates) {
-    return Entries<T>::partial(&task, estimates, SSMethodFast, nullptr);
-  };
+  const auto run = [&](std::uint64_t estimates) { return partial<T>(&task, estimates, SSMethodFast, nullptr); };
   ASSERT_EQ(run(SSEstimatePartialCovariance | SSEstimatePartialCorrelation), 0);
   const double expected[] = {4 - 2, 1 - 3, 9 - 4.5};
   for (int k = 0; k < 3; ++k) EXPECT_NEAR(covariance[k] / v, expected[k], 1e-5);
@@ -114,7 +106,7 @@ TYPED_TEST(Correlations, AreRepaired) {
     task.correlationStorage = {&storage};
     task.parametrizedCorrelation = {to};
     task.parametrizedCorrelationStorage = {&toStorage};
-    return Entries<T>::repair(&task, 0, SSMethodSpectral, nullptr);
+    return parametrize<T>(&task, 0, SSMethodSpectral, nullptr);
   };
   // Correlations of -0.9 between three variables can't be: the eigenvalues are -0.8, 1.9 and 1.9. The matrix next to
   // that has -1/2. What isn't read is `none`.

@@ -10,17 +10,11 @@
 namespace {
 
 template <class T>
-struct Entries;
-template <>
-struct Entries<double> {
-  static constexpr auto repair = __gakdTestCovRank, invert = __gakdInvCov;
-  static constexpr auto distances = _gakdSSMahDistance;
-};
-template <>
-struct Entries<float> {
-  static constexpr auto repair = __gaksTestCovRank, invert = __gaksInvCov;
-  static constexpr auto distances = _gaksSSMahDistance;
-};
+const auto repair = of<T>(__gakdTestCovRank, __gaksTestCovRank);
+template <class T>
+const auto invert = of<T>(__gakdInvCov, __gaksInvCov);
+template <class T>
+const auto distances = of<T>(_gakdSSMahDistance, _gaksSSMahDistance);
 
 template <class T>
 class Distances : public testing::Test {};
@@ -29,7 +23,6 @@ TYPED_TEST_SUITE(Distances, Types);
 
 TYPED_TEST(Distances, ComeFromTheInverse) {
   using T = TypeParam;
-  using E = Entries<T>;
   std::mt19937 random;
   // In units that square to what a float can hold, but whose determinant no float can.
   for (const double unit : {1., 1e-13, 1e13})
@@ -39,8 +32,8 @@ TYPED_TEST(Distances, ComeFromTheInverse) {
       for (std::int64_t i = 0; i < p; ++i)
         for (std::int64_t j = 0; j < p; ++j) a[i * p + j] = static_cast<T>(((i == j) + 0.5) * unit * unit);
       std::vector<T> inverse = a;
-      ASSERT_EQ(E::repair(p, inverse.data()), 0);
-      ASSERT_EQ(E::invert(p, inverse.data()), 0);
+      ASSERT_EQ(repair<T>(p, inverse.data()), 0);
+      ASSERT_EQ(invert<T>(p, inverse.data()), 0);
       // (1 + J/2)^-1 = 1 - J/(2 + p), J being full of ones
       for (std::int64_t i = 0; i < p; ++i)
         for (std::int64_t j = 0; j <= i; ++j)
@@ -62,7 +55,7 @@ TYPED_TEST(Distances, ComeFromTheInverse) {
         task.mahCenter = {centre.data()};
         task.mahInverseCov = {inverse.data()};
         task.mahDistances = {found.data()};
-        ASSERT_EQ(E::distances(&task, 0, 1, nullptr), 0);
+        ASSERT_EQ(distances<T>(&task, 0, 1, nullptr), 0);
         for (std::int64_t i = first; i < end; ++i) {
           double sum = 0, squares = 0;
           for (std::int64_t j = 0; j < p; ++j) {
@@ -80,29 +73,28 @@ TYPED_TEST(Distances, ComeFromTheInverse) {
 
 TYPED_TEST(Distances, NeedAMatrixOfFullRank) {
   using T = TypeParam;
-  using E = Entries<T>;
   for (const T unit : {T(1), T(1e-5)}) {
     // Two copies of one variable, and of another one.
     const T v = unit * unit, zero = 0;
     std::vector<T> twins{v, v, zero, zero, v, v, zero, zero, zero, zero, v, v, zero, zero, v, v};
-    ASSERT_EQ(E::repair(4, twins.data()), 0);
+    ASSERT_EQ(repair<T>(4, twins.data()), 0);
     EXPECT_NEAR(twins[0] / v, 1.02, 1e-5);
-    EXPECT_EQ(E::invert(4, twins.data()), 0);
+    EXPECT_EQ(invert<T>(4, twins.data()), 0);
     // Close to each other, but not the same.
     std::vector<T> close{v, T(0.999) * v, T(0.999) * v, v};
-    ASSERT_EQ(E::repair(2, close.data()), 0);
+    ASSERT_EQ(repair<T>(2, close.data()), 0);
     EXPECT_EQ(close[0], v);
   }
   std::vector<T> none(9);
-  EXPECT_EQ(E::repair(3, none.data()), SSStatusSingularCovariance);
+  EXPECT_EQ(repair<T>(3, none.data()), SSStatusSingularCovariance);
   T least = 0, negative = T(-1e-30);
-  EXPECT_EQ(E::repair(1, &least), 0);
+  EXPECT_EQ(repair<T>(1, &least), 0);
   EXPECT_EQ(least, 1000 * std::numeric_limits<T>::denorm_min());
-  EXPECT_EQ(E::repair(1, &negative), SSStatusSingularCovariance);
+  EXPECT_EQ(repair<T>(1, &negative), SSStatusSingularCovariance);
   std::vector<T> indefinite{1, 2, 0, 0, 2, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
-  EXPECT_EQ(E::invert(4, indefinite.data()), SSStatusRootFailed);
+  EXPECT_EQ(invert<T>(4, indefinite.data()), SSStatusRootFailed);
   std::vector<T> unknown{NAN, 1, 0, 0, 1, 2, 0, 0, 0, 0, 2, 1, 0, 0, 1, 2};
-  EXPECT_EQ(E::invert(4, unknown.data()), SSStatusRootFailed);
+  EXPECT_EQ(invert<T>(4, unknown.data()), SSStatusRootFailed);
 }
 
 }  // namespace

@@ -10,12 +10,8 @@
 
 namespace {
 
-int detect(SSTask* task, std::uint32_t method, const ThreadingServices* services, double) {
-  return _gakdSSOutliersDetection(task, 0, method, services);
-}
-int detect(SSTask* task, std::uint32_t method, const ThreadingServices* services, float) {
-  return _gaksSSOutliersDetection(task, 0, method, services);
-}
+template <class T>
+const auto detect = of<T>(_gakdSSOutliersDetection, _gaksSSOutliersDetection);
 
 template <class T>
 class Outliers : public testing::Test {
@@ -29,7 +25,7 @@ class Outliers : public testing::Test {
     task.outlierParamCount = {&three};
     task.outlierParams = {parameters.data()};
     task.outlierWeights = {weights.data()};
-    EXPECT_EQ(detect(&task, SSMethodBacon, services, T()), 0);
+    EXPECT_EQ(detect<T>(&task, 0, SSMethodBacon, services), 0);
     return weights;
   }
 };
@@ -120,7 +116,7 @@ TYPED_TEST(Outliers, NeedAWholeTask) {
     SSTask task = s.task();
     task.outlierWeights = {weights.data()};
     task.*field = {value};
-    return detect(&task, SSMethodBacon, withThreads<1>(), T());
+    return detect<T>(&task, 0, SSMethodBacon, withThreads<1>());
   };
   EXPECT_EQ(with(&SSTask::dimension, nullptr), SSStatusBadDimension);
   EXPECT_EQ(with(&SSTask::dimension, &zero), SSStatusBadDimension);
@@ -132,12 +128,12 @@ TYPED_TEST(Outliers, NeedAWholeTask) {
   EXPECT_EQ(with(&SSTask::outlierWeights, nullptr), SSStatusNoOutlierWeights);
   SSTask task = s.task();
   task.outlierWeights = {weights.data()};
-  EXPECT_EQ(detect(&task, SSMethodFast, withThreads<1>(), T()), SSStatusBadMethod);
+  EXPECT_EQ(detect<T>(&task, 0, SSMethodFast, withThreads<1>()), SSStatusBadMethod);
   EXPECT_EQ(weights, std::vector<T>(15, T(-77)));
   // As few observations as can be: the first subset has them all.
-  EXPECT_EQ(detect(&task, SSMethodBacon, withThreads<1>(), T()), 0);
+  EXPECT_EQ(detect<T>(&task, 0, SSMethodBacon, withThreads<1>()), 0);
   std::ranges::fill(s.x, T(0));
-  EXPECT_EQ(detect(&task, SSMethodBacon, withThreads<1>(), T()), SSStatusSingularCovariance);
+  EXPECT_EQ(detect<T>(&task, 0, SSMethodBacon, withThreads<1>()), SSStatusSingularCovariance);
 }
 
 }  // namespace

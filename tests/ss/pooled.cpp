@@ -8,12 +8,8 @@
 
 namespace {
 
-int pool(SSTask* task, std::uint64_t estimates, std::uint32_t method, const ThreadingServices* services, double) {
-  return _gakdSSPooledCovariance(task, estimates, method, services);
-}
-int pool(SSTask* task, std::uint64_t estimates, std::uint32_t method, const ThreadingServices* services, float) {
-  return _gaksSSPooledCovariance(task, estimates, method, services);
-}
+template <class T>
+const auto pool = of<T>(_gakdSSPooledCovariance, _gaksSSPooledCovariance);
 constexpr std::uint64_t means = SSEstimatePooledMean | SSEstimateGroupMeans,
                         covariances = SSEstimatePooledCovariance | SSEstimateGroupCovariances;
 
@@ -54,7 +50,7 @@ TEST(CertifiedTreatments, HaveTheirVariance) {
         s.x[i] = large + (middles[treatment] + (place == 0 ? 0 : place % 2 == 0 ? 0.1 : -0.1));
       }
       SSTask task = s.task();
-      ASSERT_EQ(pool(&task, SSEstimatePooledCovariance, SSMethodOnePass, withThreads<1>(), double()), 0);
+      ASSERT_EQ(pool<double>(&task, SSEstimatePooledCovariance, SSMethodOnePass, withThreads<1>()), 0);
       // Near 1e12 the data themselves are off by up to 6e-5.
       EXPECT_NEAR(s.covariance[0], 0.01, large == 1e6 ? 1e-10 : 1e-5) << size;
     }
@@ -104,7 +100,7 @@ TYPED_TEST(PooledCovariance, IsThatOfItsDefinition) {
           s.flags = {1, 1, 0, 0, 1};
 
           SSTask task = s.task();
-          ASSERT_EQ(pool(&task, covariances, SSMethodOnePass, withThreads<4>(), T()), 0);
+          ASSERT_EQ(pool<T>(&task, covariances, SSMethodOnePass, withThreads<4>()), 0);
           const double tolerance = sizeof(T) == sizeof(double) ? 1e-11 : 2e-3;
           Group all{0, 0, std::vector<long double>(p), std::vector<long double>(p * p)};
           int slot = 0;
@@ -131,7 +127,7 @@ TYPED_TEST(PooledCovariance, IsThatOfItsDefinition) {
             ASSERT_NEAR(s.covariance[j] / double(all.products[j] / all.squares), 1, tolerance * 5) << j;
 
           const auto covariance = s.covariance;
-          ASSERT_EQ(pool(&task, covariances, SSMethodOnePass, withThreads<1>(), T()), 0);
+          ASSERT_EQ(pool<T>(&task, covariances, SSMethodOnePass, withThreads<1>()), 0);
           EXPECT_EQ(s.covariance, covariance);
         }
 }
@@ -148,7 +144,7 @@ TYPED_TEST(PooledCovariance, HasManySmallGroups) {
   SSTask task = s.task();
   for (const auto* services : {withThreads<1>(), withThreads<4>()}) {
     std::ranges::fill(s.groupCovariances, T(-77));
-    ASSERT_EQ(pool(&task, covariances, SSMethodOnePass, services, T()), 0);
+    ASSERT_EQ(pool<T>(&task, covariances, SSMethodOnePass, services), 0);
     for (std::int64_t i = 0; i < p; ++i)
       for (std::int64_t j = 0; j < p; ++j) {
         EXPECT_NEAR(s.covariance[i * p + j], i * j / 2., 1e-2);
@@ -168,13 +164,13 @@ TYPED_TEST(PooledCovariance, TakesSelectedVariablesOnly) {
   SSTask task = s.task();
   task.variableIndices = {selected};
   const T none = -77;
-  ASSERT_EQ(pool(&task, covariances, SSMethodOnePass, withThreads<1>(), T()), 0);
+  ASSERT_EQ(pool<T>(&task, covariances, SSMethodOnePass, withThreads<1>()), 0);
   EXPECT_EQ(s.mean, (std::vector<T>{1.5, none, 2.5}));
   EXPECT_EQ(s.covariance, (std::vector<T>{2, none, 4, none, none, none, 4, none, 8}));
   EXPECT_EQ(s.groupMeans, (std::vector<T>{1, none, 2, none, none, none}));
   std::ranges::fill(s.covariance, none);
   s.matrixStorage = SSMatrixUpperPacked;
-  ASSERT_EQ(pool(&task, covariances, SSMethodOnePass, withThreads<1>(), T()), 0);
+  ASSERT_EQ(pool<T>(&task, covariances, SSMethodOnePass, withThreads<1>()), 0);
   EXPECT_EQ(std::vector<T>(s.covariance.begin(), s.covariance.begin() + 4), (std::vector<T>{2, 4, 8, none}));
 }
 
@@ -185,7 +181,7 @@ TYPED_TEST(PooledCovariance, NeedsAWholeTask) {
   const auto with = [&](auto field, auto value, std::uint64_t estimates = means | covariances) {
     SSTask task = s.task();
     task.*field = {value};
-    return pool(&task, estimates, SSMethodOnePass, withThreads<1>(), T());
+    return pool<T>(&task, estimates, SSMethodOnePass, withThreads<1>());
   };
   EXPECT_EQ(with(&SSTask::observationStorage, &neither), SSStatusBadStorage);
   EXPECT_EQ(with(&SSTask::groupIndices, nullptr), SSStatusNoGroupIndices);
@@ -201,7 +197,7 @@ TYPED_TEST(PooledCovariance, NeedsAWholeTask) {
   EXPECT_EQ(with(&SSTask::observationCount, &zero), SSStatusBadObservationCount);
   EXPECT_EQ(with(&SSTask::groupMeans, nullptr, SSEstimatePooledMean), 0);
   SSTask task = s.task();
-  EXPECT_EQ(pool(&task, means, SSMethodFast, withThreads<1>(), T()), SSStatusBadMethod);
+  EXPECT_EQ(pool<T>(&task, means, SSMethodFast, withThreads<1>()), SSStatusBadMethod);
 }
 
 }  // namespace

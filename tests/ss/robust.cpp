@@ -10,12 +10,8 @@
 
 namespace {
 
-int estimate(SSTask* task, std::uint32_t method, const ThreadingServices* services, double) {
-  return _gakdSSRobustCovariance(task, 0, method, services);
-}
-int estimate(SSTask* task, std::uint32_t method, const ThreadingServices* services, float) {
-  return _gaksSSRobustCovariance(task, 0, method, services);
-}
+template <class T>
+const auto estimate = of<T>(_gakdSSRobustCovariance, _gaksSSRobustCovariance);
 
 template <class T>
 struct Robust : Sample<T> {
@@ -36,7 +32,7 @@ struct Robust : Sample<T> {
   }
   int run(const ThreadingServices* services = withThreads<1>()) {
     SSTask task = this->task();
-    return estimate(&task, SSMethodBiweight, services, T());
+    return estimate<T>(&task, 0, SSMethodBiweight, services);
   }
 };
 
@@ -135,7 +131,7 @@ TYPED_TEST(RobustCovariance, NeedsAWholeTask) {
   const auto with = [&](auto field, auto value) {
     SSTask task = s.task();
     task.*field = {value};
-    return estimate(&task, SSMethodBiweight, withThreads<1>(), T());
+    return estimate<T>(&task, 0, SSMethodBiweight, withThreads<1>());
   };
   EXPECT_EQ(with(&SSTask::dimension, &zero), SSStatusBadDimension);
   EXPECT_EQ(with(&SSTask::observationCount, &few), SSStatusBadObservationCount);
@@ -147,7 +143,7 @@ TYPED_TEST(RobustCovariance, NeedsAWholeTask) {
   EXPECT_EQ(with(&SSTask::robustCovarianceStorage, &three), SSStatusBadStorage);
   EXPECT_EQ(with(&SSTask::observations, nullptr), SSStatusNoObservations);
   SSTask task = s.task();
-  EXPECT_EQ(estimate(&task, SSMethodFast, withThreads<1>(), T()), SSStatusBadMethod);
+  EXPECT_EQ(estimate<T>(&task, 0, SSMethodFast, withThreads<1>()), SSStatusBadMethod);
   // Most observations are the same one.
   std::fill(s.x.begin() + 60, s.x.end(), T(1));
   EXPECT_EQ(s.run(), SSStatusSubsetTooSmall);

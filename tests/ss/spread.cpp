@@ -12,13 +12,6 @@
 
 namespace {
 
-template <class T, class Double, class Single>
-auto of(Double inDouble, Single inSingle) {
-  if constexpr (std::is_same_v<T, double>)
-    return inDouble;
-  else
-    return inSingle;
-}
 template <class T>
 const auto minmax = of<T>(_gakdSSMinmax, _gaksSSMinmax);
 template <class T>

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
 #include <vector>
 
 #include "platform/core.hpp"
@@ -8,6 +9,15 @@
 #include "vs/ss/matrix.hpp"
 
 /// Data sets for the basic statistics, with a task for every estimate of them.
+
+/// That one of two functions which works in the precision of T.
+template <class T, class Double, class Single>
+auto of(Double inDouble, Single inSingle) {
+  if constexpr (std::is_same_v<T, double>)
+    return inDouble;
+  else
+    return inSingle;
+}
 
 inline int basic(SSTask* task, std::uint64_t estimates, std::uint64_t method, const ThreadingServices* services,
                  double) {
