@@ -380,9 +380,9 @@ TYPED_TEST(Integration, RefusesWhatItCannotDo) {
   const DFIntegrationCallBack<T> never = [](int64_t*, const int64_t*, const T*, const int64_t*, const T*, T*, void*,
                                             void*) { return 1; };
   task->splineType = 0, task->ny = 142998016075267843;
-  const T limits[] = {0, 1};
+  const T limits[128] = {};
   T result;
-  EXPECT_EQ(Api<T>::integrate(task, 0, 1, limits, 0, limits + 1, 0, nullptr, nullptr, &result, 0, never, nullptr, never,
+  EXPECT_EQ(Api<T>::integrate(task, 0, 128, limits, 0, limits, 0, nullptr, nullptr, &result, 0, never, nullptr, never,
                               nullptr, never, nullptr, nullptr, nullptr, &Threads::services),
             DfStatusNoMemory);
   task->ny = 3;
