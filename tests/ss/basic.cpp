@@ -160,6 +160,7 @@ TYPED_TEST(BasicStatistics, LeavesTheRestOfTheTaskAlone) {
       s.results[7][position] = untouched;
     }
     EXPECT_EQ(s.results[7], std::vector<T>(9, untouched));
+    ozt_serv_deallocate(task.basicWorkBuffer);
   }
 }
 
