@@ -240,7 +240,7 @@ void measure(const Operation& operation, const Row& row) {
   Worst<T> worst[3][2];
 #pragma omp parallel if (dense)
   {
-    ozt_tup_kernel_SetMode(ERRMODE_IGNORE | row.flush);
+    const auto before = static_cast<std::uint32_t>(ozt_tup_kernel_SetMode(ERRMODE_IGNORE | row.flush));
     Reference reference(row);
     Worst<T> own[3][2];
 #pragma omp for schedule(dynamic, 16)
@@ -279,6 +279,7 @@ void measure(const Operation& operation, const Row& row) {
 #pragma omp critical
     for (int k = 0; k < 6; ++k) worst[k / 2][k % 2].take(own[k / 2][k % 2]);
     flint_cleanup();
+    ozt_tup_kernel_SetMode(before);
   }
 
   for (const Accuracy accuracy : accuracies)
