@@ -14,10 +14,7 @@ using std::int64_t;
 namespace {
 
 template <class T>
-struct ConstructionOf : testing::Test {
-  ~ConstructionOf() { Threads::usable = 1; }
-};
-using Precisions = testing::Types<float, double>;
+struct ConstructionOf : WithThreads {};
 TYPED_TEST_SUITE(ConstructionOf, Precisions);
 
 }  // namespace

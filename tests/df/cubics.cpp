@@ -32,10 +32,7 @@ const Kind<T> kinds[] = {{"natural", Api<T>::naturalCubic, 2, 3, false},
                          {"hermite", Api<T>::hermiteCubic, 3, 3, true, true}};
 
 template <class T>
-struct Cubics : testing::Test {
-  ~Cubics() { Threads::usable = 1; }
-};
-using Precisions = testing::Types<float, double>;
+struct Cubics : WithThreads {};
 TYPED_TEST_SUITE(Cubics, Precisions);
 
 template <class T>

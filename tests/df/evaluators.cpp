@@ -87,7 +87,6 @@ T derivative(DFSplineKind kind, int64_t order, T d, std::vector<T> c, bool fused
 
 template <class T>
 struct Evaluators : testing::Test {};
-using Precisions = testing::Types<float, double>;
 TYPED_TEST_SUITE(Evaluators, Precisions);
 
 TYPED_TEST(Evaluators, PolynomialsGiveTheirBitsForEveryRequestAndPlace) {

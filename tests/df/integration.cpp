@@ -144,10 +144,7 @@ struct Own {
 };
 
 template <class T>
-struct Integration : testing::Test {
-  ~Integration() { Threads::usable = 1; }
-};
-using Precisions = testing::Types<float, double>;
+struct Integration : WithThreads {};
 TYPED_TEST_SUITE(Integration, Precisions);
 
 }  // namespace

@@ -121,10 +121,7 @@ class Functions {
 };
 
 template <class T>
-struct Interpolation : testing::Test {
-  ~Interpolation() { Threads::usable = 1; }
-};
-using Precisions = testing::Types<float, double>;
+struct Interpolation : WithThreads {};
 TYPED_TEST_SUITE(Interpolation, Precisions);
 
 /// The same functions in a call-back.

@@ -17,7 +17,6 @@ constexpr int64_t middleValue = 0x80, subbotin = 1, knotsGiven = 8, evenKnots = 
 
 template <class T>
 struct Quadratics : testing::Test {};
-using Precisions = testing::Types<float, double>;
 TYPED_TEST_SUITE(Quadratics, Precisions);
 
 /// Knots t with x[0] = t[0] < x[0] < t[1] < x[1] and so on, each in the same part of its cell.

@@ -89,10 +89,7 @@ std::vector<int64_t> search(DFTask1D<T>* task, const std::vector<T>& points, int
 }
 
 template <class T>
-struct SearchOf : testing::Test {
-  ~SearchOf() { Threads::usable = 1; }
-};
-using Precisions = testing::Types<float, double>;
+struct SearchOf : WithThreads {};
 TYPED_TEST_SUITE(SearchOf, Precisions);
 
 }  // namespace

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <atomic>
 #include <thread>
 #include <vector>
@@ -42,3 +44,9 @@ struct Threads {
   }
   static constexpr ThreadingServices services = {parallelFor, nullptr, nullptr, nullptr, [] { return usable; }};
 };
+
+/// Leaves one thread to the tests that follow.
+struct WithThreads : testing::Test {
+  ~WithThreads() { Threads::usable = 1; }
+};
+using Precisions = testing::Types<float, double>;

@@ -198,7 +198,6 @@ TEST(BinTable, WorkedExamples) {
 
 template <class T>
 class BinTableOf : public testing::Test {};
-using Precisions = testing::Types<float, double>;
 TYPED_TEST_SUITE(BinTableOf, Precisions);
 
 TYPED_TEST(BinTableOf, BracketsEveryPoint) {
