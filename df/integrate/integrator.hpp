@@ -9,6 +9,7 @@
 #include "df/integrate/integration.hpp"
 #include "df/pieces.hpp"
 #include "simd/pairs.hpp"
+#include "simd/wide.hpp"
 
 /// Integrals of tasks of both precisions, computed in double precision.
 ///
@@ -20,11 +21,12 @@ namespace df {
 using Numbers = Reals<double>;
 using Places = Indices<double>;
 
-/// Up to eight neighbouring numbers, which are single or double in memory. Other lanes repeat the first one.
-inline Numbers loadWide(const double* p, int n) { return simd::load(p, n); }
-inline Numbers loadWide(const float* p, int n) {
-  return _mm512_cvtps_pd(_mm256_mask_loadu_ps(_mm256_set1_ps(*p), static_cast<__mmask8>(_bzhi_u32(0xff, n)), p));
+/// Up to eight neighbouring numbers. Other lanes repeat the first one.
+template <class T>
+Numbers loadWide(const T* p, std::int64_t n) {
+  return simd::loadWide(p, static_cast<int>(n), *p);
 }
+/// Singles are rounded as the caller wants.
 inline void storeWide(double* p, int n, Numbers x) { simd::store(p, n, x); }
 inline void storeWide(float* p, int n, Numbers x) {
   _mm256_mask_storeu_ps(p, static_cast<__mmask8>(_bzhi_u32(0xff, n)), _mm512_cvtpd_ps(x.v));

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "simd/elements.hpp"
+#include "simd/wide.hpp"
 #include "vs/rng/distributions/distribution.hpp"
 
 /// Reals by rejection: candidates that pass a test, in the order in which they were drawn.
@@ -15,12 +15,6 @@ void expDownToZero(int n, T* x, vm::Accuracy accuracy = usual<T>) {
   exp(n, x, accuracy);
   for (int i = 0; i < n; ++i) x[i] = x[i] > greatestZero ? x[i] : 0;
 }
-
-/// The first k lanes as singles.
-inline void store(float* r, int k, simd::Vec<double> x) {
-  _mm256_mask_storeu_ps(r, simd::firstLanes<simd::Vec<double>>(k), _mm512_cvt_roundpd_ps(x.v, simd::nearestEven));
-}
-using simd::store;
 
 /// Writes those of n candidates whose test value is at most 0, which a NaN isn't, to r. Returns the end of them.
 template <class C, class T>

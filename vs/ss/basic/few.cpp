@@ -1,14 +1,10 @@
 // Long data of few variables: their deviations are put side by side, and a vector holds observations of one of them.
-#include "simd/rows.hpp"
+#include "vs/ss/basic/blocks.hpp"
 #include "vs/ss/basic/long_data.hpp"
 #include "vs/ss/basic/power_sums.hpp"
 
 namespace ss::basic {
 namespace {
-
-using simd::load, simd::store, simd::Vec;
-template <class T>
-constexpr int lanes = Vec<T>::count;
 
 double total(Vec<double> x) { return _mm512_reduce_add_pd(x.v); }
 double total(Vec<float> x) {

@@ -4,12 +4,14 @@
 #include <cmath>
 #include <utility>
 
+#include "simd/wide.hpp"
 #include "vs/ss/basic/power_sums.hpp"
 #include "vs/ss/basic/products.hpp"
 
 namespace ss::basic {
 namespace {
 
+using simd::loadWide;
 using V = Vec<double>;
 
 void addTo(double* to, Vec<double> x) { store(to, load(to) + x); }
@@ -63,16 +65,6 @@ void addMany(int orders, const Observations<T>& data, std::int64_t first, std::i
     };
     overBlocks(data, first, end, add, length);
   });
-}
-
-/// The first `active` numbers and zeros.
-V loadWide(const double* x, int active) { return _mm512_maskz_loadu_pd(simd::firstLanes<V>(active), x); }
-V loadWide(const float* x, int active) {
-  return _mm512_cvt_roundps_pd(_mm256_maskz_loadu_ps(simd::firstLanes<V>(active), x), _MM_FROUND_NO_EXC);
-}
-void storeNarrow(double* to, int active, V x) { store(to, active, x); }
-void storeNarrow(float* to, int active, V x) {
-  _mm256_mask_storeu_ps(to, simd::firstLanes<V>(active), _mm512_cvt_roundpd_ps(x.v, simd::nearestEven));
 }
 
 template <class T>
@@ -149,7 +141,7 @@ void follow(int orders, std::int64_t p, LongState<T>& state) {
   const V inverse = 1 / state.weight;
   overVectors(p, [&](std::int64_t j, int active) {
     const V old = loadWide(state.centre + j, active);
-    storeNarrow(state.centre + j, active, old + stepToMean(load(state.sums(1) + j), inverse));
+    store(state.centre + j, active, old + stepToMean(load(state.sums(1) + j), inverse));
     store(state.steps + j, loadWide(state.centre + j, active) - old);
   });
   moveAll(orders, p, state);
