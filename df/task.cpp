@@ -147,7 +147,7 @@ DfStatus editSpline(DFTask1D<T>* task, int64_t order, int64_t type, int64_t bcTy
   task->order = order;
   task->splineType = type;
   // No condition, not-a-knot, free ends and periodic ends have no values.
-  if (bc == nullptr && bcType >= 3 && bcType != 64) return DfStatusNullBoundaryCond;
+  if (bc == nullptr && bcType > DfBoundaryFree && bcType != DfBoundaryPeriodic) return DfStatusNullBoundaryCond;
   task->bcType = bcType;
   task->bc = bc;
   if (icType != 0 && ic == nullptr) return DfStatusBadInternalCond;

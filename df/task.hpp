@@ -51,6 +51,18 @@ inline bool isLayoutHint(std::int64_t hint) {
   return hint == 0 || hint == DfHintRows || hint == DfHintColumns || hint == DfHintSeparate;
 }
 
+/// Boundary conditions of splines. Those of a left and a right end are added up.
+enum : std::int64_t {
+  DfBoundaryNotAKnot = 1,
+  DfBoundaryFree = 2,
+  DfBoundaryLeftFirstDerivative = 4,
+  DfBoundaryRightFirstDerivative = 8,
+  DfBoundaryLeftSecondDerivative = 0x10,
+  DfBoundaryRightSecondDerivative = 0x20,
+  DfBoundaryPeriodic = 0x40,
+  DfBoundaryMiddleValue = 0x80,  // a quadratic spline's value in the middle of its first cell
+};
+
 struct DFTaskHeader {
   std::uint32_t intWidthFlag;  // 0: the caller's integers are 32-bit, anything else: 64-bit
   std::uint8_t kind;           // 4: data fitting

@@ -16,30 +16,29 @@ struct Ends {
 
 /// The ends that a boundary condition stands for; false when it stands for none.
 inline bool readEnds(std::int64_t conditionType, Ends& ends) {
-  // Bits: 4 and 8 for a first derivative on the left and on the right, 16 and 32 for a second one.
   switch (conditionType) {
     case 0:
       ends = {End::Open, End::Open};
       return true;
-    case 1:
+    case DfBoundaryNotAKnot:
       ends = {End::NotAKnot, End::NotAKnot};
       return true;
-    case 2:
+    case DfBoundaryFree:
       ends = {End::Free, End::Free};
       return true;
-    case 4 + 8:
+    case DfBoundaryLeftFirstDerivative + DfBoundaryRightFirstDerivative:
       ends = {End::FirstDerivative, End::FirstDerivative};
       return true;
-    case 4 + 32:
+    case DfBoundaryLeftFirstDerivative + DfBoundaryRightSecondDerivative:
       ends = {End::FirstDerivative, End::SecondDerivative};
       return true;
-    case 16 + 8:
+    case DfBoundaryLeftSecondDerivative + DfBoundaryRightFirstDerivative:
       ends = {End::SecondDerivative, End::FirstDerivative};
       return true;
-    case 16 + 32:
+    case DfBoundaryLeftSecondDerivative + DfBoundaryRightSecondDerivative:
       ends = {End::SecondDerivative, End::SecondDerivative};
       return true;
-    case 64:
+    case DfBoundaryPeriodic:
       ends = {End::Periodic, End::Periodic};
       return true;
     default:

@@ -66,7 +66,7 @@ int construct(const DFTask1D<T>& task, int64_t mode, const ThreadingServices* th
   if (task.nx < 2) return DfStatusBadNodeCount;
   if (!isLayoutHint(task.yHint)) return DfStatusBadValueHint;
   if (const DfStatus status = task.checkArrays(); status != DfStatusOk) return status;
-  if (task.bcType == 64 && !df::endsMeet(task)) return DfStatusPeriodicMismatch;
+  if (task.bcType == DfBoundaryPeriodic && !df::endsMeet(task)) return DfStatusPeriodicMismatch;
   LinearSpline<T>(task).buildAll(threading);
   return DfStatusOk;
 }

@@ -156,7 +156,7 @@ template <class T>
 int construct(const DFTask1D<T>& task, int64_t mode, const ThreadingServices* threading) {
   if (mode != 0) return DfStatusUnsupportedMode;
   df::Ends ends;
-  const int64_t nodes = task.bcType == 1 ? 3 : 2;  // a not-a-knot end looks at two cells
+  const int64_t nodes = task.bcType == DfBoundaryNotAKnot ? 3 : 2;  // such an end looks at two cells
   const DfStatus status = df::checkCubic(task, {.nodes = nodes, .nodesThatMeet = 4}, ends);
   return status == DfStatusOk ? NaturalCubicSpline<T>(task, ends).build(threading) : status;
 }

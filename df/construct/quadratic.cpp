@@ -5,14 +5,13 @@
 namespace {
 
 constexpr std::int64_t standard = 0, subbotin = 1;  // spline types
-constexpr std::int64_t middleValue = 0x80;          // boundary condition of the standard type
 constexpr std::int64_t knots = 8;                   // internal condition, also where the caller names none
 
 template <class T>
 int construct(const DFTask1D<T>& task, std::int64_t, const ThreadingServices*) {
   if (!isLayoutHint(task.yHint)) return DfStatusBadValueHint;
   if (task.splineType == standard) {
-    if (task.bcType != middleValue) return DfStatusBadBoundaryCondType;
+    if (task.bcType != DfBoundaryMiddleValue) return DfStatusBadBoundaryCondType;
     if (task.bc == nullptr) return DfStatusNullBoundaryCond;
     const DfStatus status = task.checkArrays();
     if (status == DfStatusOk) df::StandardQuadraticSpline<T>(task).build();
