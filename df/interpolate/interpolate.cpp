@@ -222,7 +222,7 @@ int interpolateBlocks(const Request<T>& request, const ThreadingServices* thread
   const int64_t tasks = (points + length - 1) / length;
   threads = std::clamp<int64_t>(threads, 1, tasks);
 
-  const int64_t results = request.pointsAtOnce() * request.functions * request.orders.wanted;
+  const int64_t results = std::min(request.pointsAtOnce(), points) * request.functions * request.orders.wanted;
   const int64_t room = request.layout.asEvaluated || results <= Worker<T, Cell>::ownRoom ? 0 : results;
   core::Block<T> staging;
   if (room > 0 && !(staging = core::allocate<T>(threads, room))) return DfStatusNoMemory;
@@ -244,8 +244,8 @@ template <class T>
                                         df::Call<T> call) {
   Request<T> request = {task, call, kind, method, cells};
   const df::Orders& orders = request.orders;
-  const DfStatus status =
-      df::Layout::choose(call.resultHint, request.functions, call.pointCount, orders.wanted, request.layout);
+  const DfStatus status = df::Layout::choose(call.resultHint, request.functions, std::max<int64_t>(call.pointCount, 0),
+                                             orders.wanted, request.layout);
   if (status != DfStatusOk) return status;
   if (call.pointCount < 1) {
     if (kind != DFSplineKind::LookUp) return DfStatusOk;

@@ -34,6 +34,11 @@ struct Layout {
 
   static DfStatus choose(std::int64_t hint, std::int64_t functions, std::int64_t points, std::int64_t orders,
                          Layout& layout) {
+    // No array has room for results whose size overflows. With all others, any part of it can be multiplied out.
+    std::int64_t size = sizeof(double);
+    for (const std::int64_t count : {points, functions, orders})
+      if (__builtin_mul_overflow(size, count, &size)) return DfStatusNoMemory;
+
     const Layout rows = {points * orders, orders, 1};
     switch (hint) {
       case 0:

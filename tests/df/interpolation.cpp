@@ -454,4 +454,15 @@ TYPED_TEST(Interpolation, MissingFunctions) {
       EXPECT_EQ(call.run(task), 0);
       EXPECT_THAT(call.results, Each(1));
     }
+
+  // The results of so many functions have a size that overflows to none.
+  task->ny = int64_t{1} << 61;
+  for (const int64_t layout : {0, 0x100})
+    for (const auto own : {one, DFInterpolationCallBack<T>{}}) {
+      task->order = own == nullptr ? 4 : 0, task->splineType = 0;
+      T result;
+      EXPECT_EQ(Api<T>::interpolate(task, 0, 0, 8, x, 4, 0, nullptr, nullptr, &result, layout, nullptr, own, nullptr,
+                                    own, nullptr, own, nullptr, nullptr, nullptr, &Threads::services),
+                DfStatusNoMemory);
+    }
 }
