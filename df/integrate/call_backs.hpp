@@ -43,8 +43,9 @@ int integrateWithCallBacks(const Integration<T>& task, const Integrator& own, co
     // The search among even nodes may count a limit next to the end as beyond it: the limits themselves decide.
     if (a < first && !add(Left, 0, a, 0, std::min(b, first), left)) return status;
     if (b > last && !add(Right, nx, std::max(a, last), nx, b, right)) return status;
-    if (!(b < first) && !(a > last) && !add(Inside, aCell, std::max(a, first), bCell, std::min(b, last), inside))
-      return status;
+    // An interval with a NaN for a limit reaches inside, so that its integral is a NaN, too.
+    const bool outside = a <= b && (b < first || a > last);
+    if (!outside && !add(Inside, aCell, std::max(a, first), bCell, std::min(b, last), inside)) return status;
     for (std::int64_t j = 0; j < functions; ++j) sums[j] *= ascending ? 1 : -1;
   }
   return status;

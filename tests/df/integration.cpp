@@ -275,6 +275,23 @@ TYPED_TEST(Integration, InfiniteLimitsGiveInfiniteIntegrals) {
     }
 }
 
+// Wherever the other limit is, and whoever integrates what lies outside.
+TYPED_TEST(Integration, LimitsThatAreNoNumbers) {
+  using T = TypeParam;
+  constexpr T nan = std::numeric_limits<T>::quiet_NaN();
+  const DFIntegrationCallBack<T> nothing = [](int64_t*, const int64_t*, const T*, const int64_t*, const T*, T*, void*,
+                                              void*) { return 0; };
+  for (const Kind& kind : kinds) {
+    const Functions<T> f(kind, 7, false);
+    Call<T> call{.lower = {-9, 0, 9, nan, nan, nan}, .upper = {nan, nan, nan, -9, 0, 9}};
+    for (const auto outside : {DFIntegrationCallBack<T>{}, nothing}) {
+      call.functions[0] = call.functions[2] = outside;
+      EXPECT_EQ(call.run(f.task), 0);
+      EXPECT_THAT(call.results, Each(testing::IsNan())) << static_cast<int>(kind.kind);
+    }
+  }
+}
+
 /// Integrals as SciPy 1.10 gives them (PPoly.integrate).
 TYPED_TEST(Integration, OfACubicSplineByAnotherProgram) {
   using T = TypeParam;
