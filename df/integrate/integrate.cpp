@@ -154,8 +154,9 @@ double piecesBetween(const Request<T>& request) {
   constexpr int64_t samples = 8;
   const df::Grid<T> nodes = request.task.grid();
   const auto place = [&nodes](T t) -> double {
+    if (!(t > nodes.first())) return 0;  // a NaN, too
     if (!nodes.uniform) return std::lower_bound(nodes.x, nodes.x + nodes.nx, t) - nodes.x;
-    return (std::clamp(t, nodes.first(), nodes.last()) - nodes.first()) / nodes.h;
+    return (std::min(t, nodes.last()) - nodes.first()) / nodes.h;
   };
   const auto& [lower, upper] = request.sides;
   double pieces = 0;

@@ -292,6 +292,19 @@ TYPED_TEST(Integration, LimitsThatAreNoNumbers) {
   }
 }
 
+// The sums that all pairs share are the one allocation. Without them, each pair takes as long as its pieces.
+TYPED_TEST(Integration, ANanAmongLimitsLeavesTheSums) {
+  using T = TypeParam;
+  for (const bool even : {false, true}) {
+    const Functions<T> f(kinds[0], 200, even);
+    Call<T> call{.lower = std::vector<T>(100, 0), .upper = std::vector<T>(100, 90)};
+    call.lower[0] = std::numeric_limits<T>::quiet_NaN();
+    const int made = Allocations::made;
+    ASSERT_EQ(call.run(f.task), 0);
+    EXPECT_EQ(Allocations::made, made + 1);
+  }
+}
+
 /// Integrals as SciPy 1.10 gives them (PPoly.integrate).
 TYPED_TEST(Integration, OfACubicSplineByAnotherProgram) {
   using T = TypeParam;
