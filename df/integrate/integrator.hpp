@@ -295,7 +295,7 @@ class Integrator {
     const Numbers end = select(several, integral(j, last, pieces_.left(last), to), Numbers(0.0)), ends = start + end;
 
     Numbers result = ends;
-    unsigned open = several & simd::firstLanes<Numbers>(n);
+    unsigned open = less(first.plus(1), last) & simd::firstLanes<Numbers>(n);
     if (sums != nullptr) {
       const auto from = before(sums, select(several, first.plus(1), last)), to = before(sums, last);
       result = add(ends, from, to);
