@@ -59,37 +59,31 @@ struct ValueView {
 /// piece k covers [t_k, t_(k+1)] and is expanded about node k. Construction, evaluation and integration must place them
 /// alike to the last bit, so all of them ask here.
 template <class T>
-class SubbotinKnots {
- public:
-  /// `conditions` is null (knots halfway between the nodes), or holds the first and the last inner knot of an even
-  /// subgrid (bit 4 of the type), or all nx + 1 knots.
+struct SubbotinKnots {
+  Grid<T> nodes;
+  const T* given;  // null: halfway between the nodes
+  bool even;       // only the first and the last inner knot are given
+  T step = 0;      // between even ones
+
+  /// `conditions` is null, or holds the first and the last inner knot (bit 4 of the type), or all nx + 1 knots.
   SubbotinKnots(std::int64_t nx, const T* x, std::int64_t hint, const T* conditions, std::int64_t conditionType)
-      : grid_(nx, x, hint, 0), given_(conditions), even_(conditions != nullptr && (conditionType & 4) != 0) {
-    if (grid_.uniform) grid_.h = (x[1] - x[0]) * (1 / static_cast<T>(nx - 1));
-    if (even_ && nx > 2) step_ = (conditions[1] - conditions[0]) / static_cast<T>(nx - 2);
+      : nodes(nx, x, hint, 0), given(conditions), even(conditions != nullptr && (conditionType & 4) != 0) {
+    if (nodes.uniform) nodes.h = (x[1] - x[0]) * (1 / static_cast<T>(nx - 1));
+    if (even && nx > 2) step = (conditions[1] - conditions[0]) / static_cast<T>(nx - 2);
   }
 
   T operator[](std::int64_t k) const {
-    if (k <= 0) return grid_.first();
-    if (k >= grid_.nx) return grid_.last();
-    if (given_ == nullptr) return (grid_[k - 1] + grid_[k]) * static_cast<T>(0.5);
-    return even_ ? std::fma(static_cast<T>(k - 1), step_, given_[0]) : given_[k];
+    if (k <= 0) return nodes.first();
+    if (k >= nodes.nx) return nodes.last();
+    if (given == nullptr) return (nodes[k - 1] + nodes[k]) * static_cast<T>(0.5);
+    return even ? std::fma(static_cast<T>(k - 1), step, given[0]) : given[k];
   }
-
-  /// The nodes between which the knots lie.
-  const Grid<T>& nodes() const { return grid_; }
 
   /// The piece of a point in `cell`. A point on a knot belongs to the piece on its right.
   std::int64_t piece(std::int64_t cell, T t) const {
-    const std::int64_t left = pieceOfCell(cell, grid_.nx);
+    const std::int64_t left = pieceOfCell(cell, nodes.nx);
     return left + ((*this)[left + 1] <= t);
   }
-
- private:
-  Grid<T> grid_;
-  const T* given_;
-  bool even_;
-  T step_ = 0;
 };
 
 }  // namespace df

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 
 #include "df/points.hpp"
@@ -19,6 +18,9 @@ class Indices {
   using Mask = typename simd::Vec<T>::Mask;
   static constexpr int count = simd::Vec<T>::count, parts = count / 8;
 
+  /// Twice the same, for singles, whose vectors have twice the lanes.
+  template <class Wide>
+  explicit Indices(const Indices<Wide>& half) : v_{half.v_[0], half.v_[0]} {}
   /// Lanes behind the first `n` repeat the first one.
   Indices(Integers from, std::int64_t k, int n) {
     for (int i = 0; i < parts; ++i) {
@@ -45,9 +47,8 @@ class Indices {
   }
   /// A number and those that follow it.
   static Indices from(std::int64_t number) {
-    alignas(64) std::int64_t all[count];
-    for (int i = 0; i < count; ++i) all[i] = number + i;
-    return {{all, true}, 0, count};
+    static constexpr std::int64_t steps[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+    return Indices({steps, true}, 0, count).plus(number);
   }
   friend Mask less(const Indices& a, const Indices& b) {
     Mask result = 0;
@@ -95,28 +96,39 @@ class Indices {
   Reals<T> of(const E* array) const {
     if (allAre(first())) return T{array[first()]};
     if constexpr (sizeof(E) < sizeof(T))
-      return _mm512_cvtps_pd(_mm512_i64gather_ps(v_[0], array, 4));
+      return _mm512_cvtps_pd(singles(0, array));
     else if constexpr (parts == 1)
       return _mm512_i64gather_pd(v_[0], array, 8);
     else
-      return join(_mm512_i64gather_ps(v_[0], array, 4), _mm512_i64gather_ps(v_[1], array, 4));
-  }
-  /// What f makes of each index.
-  template <class F>
-  Reals<T> each(F f) const {
-    if (allAre(first())) return f(first());
-    std::int64_t index[count];
-    T result[count];
-    store(index);
-#pragma GCC unroll 1
-    for (int i = 0; i < count; ++i) result[i] = f(index[i]);
-    return simd::load(result);
+      return join(singles(0, array), singles(1, array));
   }
   Reals<T> of(const Grid<T>& grid) const {
     return grid.uniform ? fma(real(), Reals<T>(grid.h), Reals<T>(grid.x[0])) : of(grid.x);
   }
+  /// Subbotin knots, by the same steps as one of them alone.
+  template <class E>
+  Reals<T> of(const SubbotinKnots<E>& knots) const {
+    if (allAre(first())) return T{knots[first()]};
+    if constexpr (sizeof(E) < sizeof(T)) {
+      return _mm512_cvtps_pd(_mm512_castps512_ps256(Indices<E>(*this).of(knots).v));
+    } else {
+      using V = Reals<T>;
+      const Grid<T>& nodes = knots.nodes;
+      const Indices right = clamped(1, nodes.nx - 1), left = right.plus(-1);
+      const V inner = knots.given == nullptr ? (left.of(nodes) + right.of(nodes)) * V(T(0.5))
+                      : knots.even           ? fma(left.real(), V(knots.step), V(knots.given[0]))
+                                             : right.of(knots.given);
+      return select(less(*this, right), V(nodes.first()), select(less(right, *this), V(nodes.last()), inner));
+    }
+  }
 
  private:
+  template <class>
+  friend class Indices;
+  /// Those of a part. They go into zeros, so that GCC gathers the same ones only once.
+  __m256 singles(int part, const float* array) const {
+    return _mm512_mask_i64gather_ps(_mm256_setzero_ps(), 0xff, v_[part], array, 4);
+  }
   static __m512 join(__m256 low, __m256 high) { return _mm512_insertf32x8(_mm512_castps256_ps512(low), high, 1); }
 
   __m512i v_[parts];

@@ -13,19 +13,17 @@ class SubbotinSpline {
  public:
   SubbotinSpline(const DFTask1D<T>& task, Ends ends)
       : knots_(task.subbotinKnots()),
-        nodes_(knots_.nodes()),
+        nodes_(knots_.nodes),
         y_(task.values()),
         pieces_(task.coeffPtrs),
         conditions_(task.bc),
-        ends_(ends),
-        given_(task.ic),
-        evenKnots_((task.icType & 4) != 0) {}
+        ends_(ends) {}
 
   DfStatus build() {
     SlopeEquations<T> equations(nodes_.nx);
     const core::Block<T> memory = core::allocate<T>(3 * (nodes_.nx + Vec::count));
     if (!equations || !memory) return DfStatusNoMemory;
-    if (given_ != nullptr && !knotsFit()) return DfStatusBadInternalCond;
+    if (knots_.given != nullptr && !knotsFit()) return DfStatusBadInternalCond;
     toKnot_ = memory.get();
     before_ = toKnot_ + nodes_.nx + Vec::count;
     after_ = before_ + nodes_.nx + Vec::count;
@@ -47,15 +45,16 @@ class SubbotinSpline {
   /// Whether there is one of the caller's knots in each cell. Knots that aren't numbers leave no solution.
   bool knotsFit() const {
     const std::int64_t last = nodes_.nx - 1;
-    if (evenKnots_) {
-      if (given_[1] >= nodes_[last]) return false;
+    const T* const given = knots_.given;
+    if (knots_.even) {
+      if (given[1] >= nodes_[last]) return false;
     } else if (nodes_.uniform) {
       // The last node is computed and may miss the end that the caller gave: both will do.
       constexpr T tolerance = sizeof(T) == 4 ? T{0x1p-12} : T{0x1p-40};
       const auto differ = [](T a, T b) { return std::abs(a - b) > tolerance; };
-      const T end = given_[last + 1];
-      if (differ(given_[0], nodes_.first()) || (differ(end, nodes_[last]) && end != nodes_.last())) return false;
-    } else if (!(given_[0] == nodes_.first() && given_[last + 1] == nodes_.last())) {
+      const T end = given[last + 1];
+      if (differ(given[0], nodes_.first()) || (differ(end, nodes_[last]) && end != nodes_.last())) return false;
+    } else if (!(given[0] == nodes_.first() && given[last + 1] == nodes_.last())) {
       return false;
     }
     for (std::int64_t k = 1; k <= last; ++k)
@@ -140,8 +139,6 @@ class SubbotinSpline {
   T* const* pieces_;
   const T* conditions_;
   Ends ends_;
-  const T* given_;
-  bool evenKnots_;
   T *toKnot_, *before_, *after_;
 };
 

@@ -153,14 +153,11 @@ struct SubbotinPieces : PolynomialPieces<T, 3> {
   }
   double left(std::int64_t piece) const { return knots[piece]; }
   double right(std::int64_t piece) const { return knots[piece + 1]; }
-  Numbers left(const Places& pieces) const {
-    return pieces.each([this](std::int64_t piece) { return left(piece); });
-  }
+  Numbers left(const Places& pieces) const { return pieces.of(knots); }
   Numbers right(const Places& pieces) const { return left(pieces.plus(1)); }
   Numbers whole(std::int64_t j, std::int64_t first, int n) const {
-    const auto knot = [this, first](int i) -> double { return knots[first + i]; };
-    const Numbers from = _mm512_setr_pd(knot(0), knot(1), knot(2), knot(3), knot(4), knot(5), knot(6), knot(7)),
-                  to = _mm512_setr_pd(knot(1), knot(2), knot(3), knot(4), knot(5), knot(6), knot(7), knot(8)),
+    const Numbers start = double{knots[first]}, to = right(Places::from(first)),
+                  from = __builtin_shufflevector(start.v, to.v, 0, 8, 9, 10, 11, 12, 13, 14),
                   origin = this->nodes.neighbours(first, n);
     return (to - from) * Base::mean(from - origin, to - origin, Base::neighbours(j, first, n));
   }

@@ -57,8 +57,7 @@ struct QuadSubb : Quadratic {
     const SubbotinKnots<T> knots(e.grid.nx, e.grid.x, e.grid.uniform ? uniformBit : 0, e.ic, e.icType);
     return [knots, left = Quadratic::finder(e)](Reals<T> t, Indices<T> cells) {
       const Indices<T> pieces = left(t, cells);
-      const Reals<T> right = pieces.each([&](std::int64_t piece) { return knots[piece + 1]; });
-      return pieces.plus(1, lessEqual<simd::Compare::Quiet>(right, t));
+      return pieces.plus(1, lessEqual<simd::Compare::Quiet>(pieces.plus(1).of(knots), t));
     };
   }
 };

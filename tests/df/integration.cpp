@@ -195,7 +195,7 @@ TYPED_TEST(Integration, EveryWayGivesTheIntegral) {
     }
 }
 
-// A single interval goes a shorter way, to the same result.
+// A single interval goes a shorter way, to the same result. So it does between all sorts of knots.
 TYPED_TEST(Integration, OnePairACallIsLikeMany) {
   using T = TypeParam;
   constexpr T infinity = std::numeric_limits<T>::infinity(), nan = std::numeric_limits<T>::quiet_NaN();
@@ -206,9 +206,15 @@ TYPED_TEST(Integration, OnePairACallIsLikeMany) {
       for (const bool even : {false, true}) {
         const Functions<T> f(kind, nx, even);
         f.task->ny = 1;
+        std::vector<T> knots = {f.x[0]};
+        for (int64_t i = 1; i < nx; ++i) knots.push_back(f.x[i] - T{0.01});
+        knots.push_back(f.x.back());
+        const T evenKnots[] = {f.x[0] + T{0.49}, f.x[0] + T{0.49} + (nx - 2) / T{2}};
         std::uniform_real_distribution<T> anywhere(f.x[0] - 1, f.x.back() + 1), near(T{-0.3}, T{0.3});
         const auto limit = [&] { return random() % 3 == 0 ? f.x[random() % nx] : anywhere(random); };
         for (int round = 0; round < 100; ++round) {
+          f.task->icType = round % 3 * 4;
+          f.task->ic = std::array<const T*, 3>{nullptr, evenKnots, knots.data()}[round % 3];
           Call<T> many;
           for (int i = 0; i < 10; ++i) {
             many.lower.push_back(limit());

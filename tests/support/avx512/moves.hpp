@@ -137,7 +137,7 @@ MASKED(_mm256, 32, epi16, std::int16_t)
 #undef MASKED
 AVX512_NAME(_mm512_maskz_load_pd, _mm512_maskz_loadu_pd)
 
-AVX512_NAME(_mm512_i64gather_ps, avx512::gathered, __m256{}, -1)
+AVX512_NAME(_mm512_mask_i64gather_ps, avx512::gathered)
 AVX512_NAME(_mm512_i64gather_pd, avx512::gathered, __m512d{}, -1)
 AVX512_NAME(_mm512_mask_i32gather_epi32, avx512::onLanes<std::int32_t>, avx512::gathered)
 
