@@ -108,7 +108,8 @@ class UniformSearch {
   void operator()(const T* points, std::int64_t count, Cell* cells) const {
     constexpr std::int64_t lanes = Lanes::count;
     std::int64_t i = 0;
-    for (; nx_ > countable && i < count; ++i) cells[i] = static_cast<Cell>((*this)(points[i]));
+    const bool oneByOne = count == 1 || nx_ > countable;
+    for (; oneByOne && i < count; ++i) cells[i] = static_cast<Cell>((*this)(points[i]));
     const auto round = [&](int n) __attribute__((always_inline)) {
       T found[lanes];
       simd::store(found, cellsOf(simd::load(points + i, n)));
@@ -156,8 +157,8 @@ class QuasiUniformSearch {
   T scale_;
 };
 
-/// Ascending points: the walk through the nodes only goes forward. A point below the one before stays in its cell, and a
-/// NaN is right of the partition.
+/// Ascending points: the walk through the nodes only goes forward. A point below the one before stays in its cell, and
+/// a NaN is right of the partition.
 template <class T>
 class SortedSearch {
  public:
