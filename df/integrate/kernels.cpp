@@ -23,7 +23,7 @@ template <class T, DFSplineKind kind>
 }
 
 template <class T, DFSplineKind kind>
-void sumUp(const df::Integration<T>& task, int64_t j, simd::Pair<double>* sums) {
+[[gnu::flatten]] void sumUp(const df::Integration<T>& task, int64_t j, simd::Pair<double>* sums) {
   Integrator<T, kind>(task, {}).sumUp(j, sums);
 }
 
