@@ -142,7 +142,9 @@ using DFConstruction = int(DFTask1D<T>* task, std::int64_t unused, std::int64_t 
                            const ThreadingServices* threading);
 
 /// Values and derivatives at `pointCount` points. interpType 4: `cells` is input; bit 2: it is output; else it isn't
-/// used. `derivOrders` and `cells` have the width of the task's integers.
+/// used. `derivOrders` and `cells` have the width of the task's integers. Results stand by function, point and
+/// derivative (resultHint 0, 0x10, 0x80), by function, derivative and point (0x20), by point, function and derivative
+/// (0x100), or by point, derivative and function (0x200).
 template <class T>
 using DFInterpolation = int(DFTask1D<T>* task, std::int64_t interpType, std::int64_t unused, std::int64_t pointCount,
                             const T* points, std::int64_t pointHint, std::int64_t derivOrderCount,

@@ -86,9 +86,9 @@ struct DFTask1D {
   std::int64_t ny;     // functions
   const T** yPtrs;     // null, or an entry a function (by columns: one entry); an entry not given yet is null
   std::int64_t yHint;
-  std::int64_t order;  // coefficients a piece
-  std::int64_t splineType;
-  std::int64_t icType;
+  std::int64_t order;       // coefficients a piece
+  std::int64_t splineType;  // tells with the order what the functions are: see chooseKind
+  std::int64_t icType;      // what ic holds; only Subbotin splines look at it: see SubbotinKnots
   const T* ic;
   std::int64_t bcType;
   const T* bc;

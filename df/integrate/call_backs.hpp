@@ -16,11 +16,12 @@ int integrateWithCallBacks(const Integration<T>& task, const Integrator& own, co
   const T first = task.nodes.first(), last = task.nodes.last();
   std::fill_n(rows, functions, T{0});
   int status = DfStatusOk;
-  for (std::int64_t i = 0; i < task.pairCount; ++i) {
-    const bool ascending = task.lower[i] <= task.upper[i];
-    const T a = ascending ? task.lower[i] : task.upper[i], b = ascending ? task.upper[i] : task.lower[i];
-    const std::int64_t aCell = ascending ? task.lowerCells[i] : task.upperCells[i],
-                       bCell = ascending ? task.upperCells[i] : task.lowerCells[i];
+  const auto& [count, lower, lowerCells, upper, upperCells] = task.pairs;
+  for (std::int64_t i = 0; i < count; ++i) {
+    const bool ascending = lower[i] <= upper[i];
+    const T a = ascending ? lower[i] : upper[i], b = ascending ? upper[i] : lower[i];
+    const std::int64_t aCell = ascending ? lowerCells[i] : upperCells[i],
+                       bCell = ascending ? upperCells[i] : lowerCells[i];
     T* const sums = rows + (i + 1) * functions;
     std::fill_n(sums, functions, T{0});
 

@@ -47,11 +47,6 @@ struct Request {
   bool anyCallBack() const {
     return std::ranges::any_of(byRegion, [](const df::UserIntegral<T>& user) { return user.call != nullptr; });
   }
-  df::Integration<T> integration(int64_t count, const T* lower, const int64_t* lowerCells, const T* upper,
-                                 const int64_t* upperCells) const {
-    return {task.grid(),    count,      lower,         lowerCells, upper,      upperCells,
-            task.coeffPtrs, task.order, task.values(), task.ic,    task.icType};
-  }
 };
 
 /// Works through blocks of pairs on one thread.
@@ -76,7 +71,7 @@ class Worker {
       limits[side] = df::pointsFrom(request_.sides[side].limits, first, count, made[side]);
       if (const int status = search(side, limits[side], count); status < 0) return status;
     }
-    const df::Integration<T> part = request_.integration(count, limits[0], cells_[0], limits[1], cells_[1]);
+    const auto part = df::Integration<T>::of(request_.task, {count, limits[0], cells_[0], limits[1], cells_[1]});
     return request_.anyCallBack() ? integrateWithCallBacks(part, first) : integrate(part, first);
   }
 
@@ -101,7 +96,8 @@ class Worker {
       const bool inPlace = request_.byFunction || functions == 1;
       T block[blockLength], *const to = inPlace ? request_.results + j * request_.pairs() + first : block;
       df::integratorsOf<T>(request_.kind).integrate(part, request_.known, j, to);
-      for (int64_t i = 0; i < part.pairCount && !inPlace; ++i) request_.results[(first + i) * functions + j] = block[i];
+      for (int64_t i = 0; i < part.pairs.count && !inPlace; ++i)
+        request_.results[(first + i) * functions + j] = block[i];
     }
     return DfStatusOk;
   }
@@ -112,7 +108,7 @@ class Worker {
         df::integratorsOf<T>(request_.kind).withCallBacks(part, request_.known, request_.byRegion, functions, rows_);
     const int64_t pairDistance = request_.byFunction ? 1 : functions,
                   functionDistance = request_.byFunction ? request_.pairs() : 1;
-    for (int64_t i = 0; i < part.pairCount && status >= 0; ++i)
+    for (int64_t i = 0; i < part.pairs.count && status >= 0; ++i)
       for (int64_t j = 0; j < functions; ++j)
         request_.results[(first + i) * pairDistance + j * functionDistance] = rows_[(i + 1) * functions + j];
     return status;
@@ -177,7 +173,7 @@ core::Block<simd::Pair<double>> sumUp(Request<T>& request, const ThreadingServic
   if (!(piecesBetween(request) > timesFrom * static_cast<double>(nx))) return nullptr;
   auto memory = core::allocate<simd::Pair<double>>(functions, nx + 1);
   if (!memory) return nullptr;
-  const df::Integration<T> all = request.integration(0, nullptr, nullptr, nullptr, nullptr);
+  const auto all = df::Integration<T>::of(request.task);
   core::runTasks(threading, functions, std::min(threads, functions), [&](int64_t j, int64_t) {
     df::integratorsOf<T>(request.kind).sumUp(all, j, memory.get() + j * (nx + 1));
   });

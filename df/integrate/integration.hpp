@@ -9,21 +9,30 @@
 /// What the integration entry and the integrators tell each other.
 namespace df {
 
-/// Pairs of limits, their cells, and the functions to integrate.
+/// Pairs of limits, and their cells.
+template <class T>
+struct Pairs {
+  std::int64_t count = 0;
+  const T* lower = nullptr;
+  const std::int64_t* lowerCells = nullptr;
+  const T* upper = nullptr;
+  const std::int64_t* upperCells = nullptr;
+};
+
+/// Functions, and the pairs to integrate them between.
 template <class T>
 struct Integration {
+  Pairs<T> pairs;
   Grid<T> nodes;
-  std::int64_t pairCount;
-  const T* lower;
-  const std::int64_t* lowerCells;
-  const T* upper;
-  const std::int64_t* upperCells;
   const T* const* coefficients;
   std::int64_t order;
   ValueView<T> values;
   const T* ic;
   std::int64_t icType;
 
+  static Integration of(const DFTask1D<T>& task, const Pairs<T>& pairs = {}) {
+    return {pairs, task.grid(), task.coeffPtrs, task.order, task.values(), task.ic, task.icType};
+  }
   SubbotinKnots<T> knots() const { return {nodes.nx, nodes.x, nodes.uniform ? uniformBit : 0, ic, icType}; }
 };
 

@@ -23,12 +23,12 @@ using Places = Indices<double>;
 
 /// Up to eight neighbouring numbers. Other lanes repeat the first one.
 template <class T>
-Numbers loadWide(const T* p, std::int64_t n) {
+Numbers loadNumbers(const T* p, std::int64_t n) {
   return simd::loadWide(p, static_cast<int>(n), *p);
 }
 /// Singles are rounded as the caller wants.
-inline void storeWide(double* p, int n, Numbers x) { simd::store(p, n, x); }
-inline void storeWide(float* p, int n, Numbers x) {
+inline void storeNumbers(double* p, int n, Numbers x) { simd::store(p, n, x); }
+inline void storeNumbers(float* p, int n, Numbers x) {
   _mm256_mask_storeu_ps(p, static_cast<__mmask8>(_bzhi_u32(0xff, n)), _mm512_cvtpd_ps(x.v));
 }
 
@@ -49,10 +49,10 @@ struct WideNodes {
   }
   /// n neighbours, and the widths of the cells on their right.
   Numbers neighbours(std::int64_t first, int n) const {
-    return uniform ? (*this)[Places::from(first)] : loadWide(x + first, n);
+    return uniform ? (*this)[Places::from(first)] : loadNumbers(x + first, n);
   }
   Numbers widths(std::int64_t first, int n) const {
-    return uniform ? Numbers(h) : loadWide(x + first + 1, n) - loadWide(x + first, n);
+    return uniform ? Numbers(h) : loadNumbers(x + first + 1, n) - loadNumbers(x + first, n);
   }
 };
 
@@ -124,8 +124,8 @@ struct PolynomialPieces {
       if constexpr (size == 2)
         if (n == Places::count) {
           simd::Vec<std::complex<double>> pairs;
-          pairs.first = loadWide(c, n);
-          pairs.second = loadWide(c + n, n);
+          pairs.first = loadNumbers(c, n);
+          pairs.second = loadNumbers(c + n, n);
           return FourCoefficients<Numbers>{pairs.re(), pairs.im()};
         }
       const auto row = [=](int lane) { return c + (length * std::min(lane, n - 1) + power); };
@@ -192,7 +192,7 @@ struct StepPieces {
     const bool inside = cell >= 0 && cell + n < task.nodes.nx;
     const Numbers width = inside ? nodes.widths(cell, n) : right(pieces) - left(pieces);
     const Values<T> values = task.values[j];
-    return width * (values.stride == 1 ? loadWide(values.first + first, n) : mean(j, node(pieces), 0.0, 0.0));
+    return width * (values.stride == 1 ? loadNumbers(values.first + first, n) : mean(j, node(pieces), 0.0, 0.0));
   }
 };
 
@@ -204,12 +204,13 @@ class Integrator {
 
   void integrate(std::int64_t j, T* results) const {
     const simd::Pair<double>* const sums = known_.of(j);
-    for (std::int64_t i = 0; i < task_.pairCount; i += lanes) {
-      const int n = static_cast<int>(std::min<std::int64_t>(lanes, task_.pairCount - i));
-      const Numbers lower = loadWide(task_.lower + i, n), upper = loadWide(task_.upper + i, n);
-      const Places from = pieces_.of({{task_.lowerCells, true}, i, n}, lower),
-                   to = pieces_.of({{task_.upperCells, true}, i, n}, upper);
-      storeWide(results + i, n, between(j, from, lower, to, upper, sums, n));
+    const Pairs<T>& pairs = task_.pairs;
+    for (std::int64_t i = 0; i < pairs.count; i += lanes) {
+      const int n = static_cast<int>(std::min<std::int64_t>(lanes, pairs.count - i));
+      const Numbers lower = loadNumbers(pairs.lower + i, n), upper = loadNumbers(pairs.upper + i, n);
+      const Places from = pieces_.of({{pairs.lowerCells, true}, i, n}, lower),
+                   to = pieces_.of({{pairs.upperCells, true}, i, n}, upper);
+      storeNumbers(results + i, n, between(j, from, lower, to, upper, sums, n));
     }
   }
 

@@ -33,21 +33,17 @@ template <class T, DFSplineKind kind>
   return df::integrateWithCallBacks(task, Integrator<T, kind>(task, known), byRegion, functions, rows);
 }
 
-template <class T>
-df::Integration<T> withoutPairs(const DFTask1D<T>& task) {
-  return {task.grid(), 0, {}, {}, {}, {}, task.coeffPtrs, task.order, task.values(), task.ic, task.icType};
-}
-
 template <class T, DFSplineKind kind>
 [[gnu::noinline, gnu::flatten]] void integratePieces(const DFTask1D<T>& task, T lower, int64_t lowerCell, T upper,
                                                      int64_t upperCell, T* result) {
-  *result = static_cast<T>(Integrator<T, kind>(withoutPairs(task), {}).between(0, lowerCell, lower, upperCell, upper));
+  const auto functions = df::Integration<T>::of(task);
+  *result = static_cast<T>(Integrator<T, kind>(functions, {}).between(0, lowerCell, lower, upperCell, upper));
 }
 
 /// The limits are mostly in one piece. All is inlined for these, so that nothing is written down on the way.
 template <class T, DFSplineKind kind>
 [[gnu::flatten]] void integratePair(const DFTask1D<T>& task, T lower, T upper, T* result) {
-  const df::Integration<T> functions = withoutPairs(task);
+  const auto functions = df::Integration<T>::of(task);
   const int64_t lowerCell = df::cellOfPoint(task, functions.nodes, lower),
                 upperCell = df::cellOfPoint(task, functions.nodes, upper, lowerCell);
   const Integrator<T, kind> own(functions, {});
@@ -76,30 +72,28 @@ template const IntegratorsOfKind<double>& integratorsOf(DFSplineKind);
 }  // namespace df
 
 // What the caller knows about a peak isn't needed: it would save no time, and cost last bits.
-#define DF_KERNELS(Kind, Name, t, T)                                                                              \
-  OZT_EXPORT int ozt_df_kernel_##t##_Integrate##Name##Spline(                                                     \
-      int64_t nx, const T* nodes, int64_t xHint, const T* const* coeffPtrs, int64_t pairCount, const T* lower,    \
-      const int64_t* lowerCells, const T* upper, const int64_t* upperCells, const T* ic, int64_t icType,          \
-      const T* const* yPtrs, int64_t ny, int64_t functionIndex, int64_t yHint, int64_t order, int64_t, int64_t,   \
-      const T*, const T*, T* results, DFIntegrationCallBack<T>, void*, DFIntegrationCallBack<T>, void*,           \
-      DFIntegrationCallBack<T>, void*, int64_t, int64_t, int64_t, int64_t, int64_t, const T*, T h) {              \
-    const df::Integration<T> task = {                                                                             \
-        {nx, nodes, xHint, h}, pairCount, lower, lowerCells, upper, upperCells, coeffPtrs, order,                 \
-        {yPtrs, yHint, ny},    ic,        icType};                                                                \
-    integrate<T, DFSplineKind::Kind>(task, {}, functionIndex, results);                                           \
-    return DfStatusOk;                                                                                            \
-  }                                                                                                               \
-  OZT_EXPORT int ozt_df_kernel_##t##_Integrate##Name##SplineCB(                                                   \
-      int64_t nx, const T* nodes, int64_t xHint, const T* const* coeffPtrs, int64_t pairCount, const T* lower,    \
-      const int64_t* lowerCells, const T* upper, const int64_t* upperCells, const T* ic, int64_t icType,          \
-      const T* const* yPtrs, int64_t ny, int64_t yHint, int64_t order, const T*, const T*, T* rows,               \
-      DFIntegrationCallBack<T> leftCb, void* leftCbParams, DFIntegrationCallBack<T> rightCb, void* rightCbParams, \
-      DFIntegrationCallBack<T> interpCb, void* interpCbParams, int64_t, T h) {                                    \
-    const df::Integration<T> task = {                                                                             \
-        {nx, nodes, xHint, h}, pairCount, lower, lowerCells, upper, upperCells, coeffPtrs, order,                 \
-        {yPtrs, yHint, ny},    ic,        icType};                                                                \
-    return withCallBacks<T, DFSplineKind::Kind>(                                                                  \
-        task, {}, {{leftCb, leftCbParams}, {interpCb, interpCbParams}, {rightCb, rightCbParams}}, ny, rows);      \
+#define DF_KERNELS(Kind, Name, t, T)                                                                                  \
+  OZT_EXPORT int ozt_df_kernel_##t##_Integrate##Name##Spline(                                                         \
+      int64_t nx, const T* nodes, int64_t xHint, const T* const* coeffPtrs, int64_t pairCount, const T* lower,        \
+      const int64_t* lowerCells, const T* upper, const int64_t* upperCells, const T* ic, int64_t icType,              \
+      const T* const* yPtrs, int64_t ny, int64_t functionIndex, int64_t yHint, int64_t order, int64_t, int64_t,       \
+      const T*, const T*, T* results, DFIntegrationCallBack<T>, void*, DFIntegrationCallBack<T>, void*,               \
+      DFIntegrationCallBack<T>, void*, int64_t, int64_t, int64_t, int64_t, int64_t, const T*, T h) {                  \
+    const df::Pairs<T> pairs = {pairCount, lower, lowerCells, upper, upperCells};                                     \
+    const df::Integration<T> task = {pairs, {nx, nodes, xHint, h}, coeffPtrs, order, {yPtrs, yHint, ny}, ic, icType}; \
+    integrate<T, DFSplineKind::Kind>(task, {}, functionIndex, results);                                               \
+    return DfStatusOk;                                                                                                \
+  }                                                                                                                   \
+  OZT_EXPORT int ozt_df_kernel_##t##_Integrate##Name##SplineCB(                                                       \
+      int64_t nx, const T* nodes, int64_t xHint, const T* const* coeffPtrs, int64_t pairCount, const T* lower,        \
+      const int64_t* lowerCells, const T* upper, const int64_t* upperCells, const T* ic, int64_t icType,              \
+      const T* const* yPtrs, int64_t ny, int64_t yHint, int64_t order, const T*, const T*, T* rows,                   \
+      DFIntegrationCallBack<T> leftCb, void* leftCbParams, DFIntegrationCallBack<T> rightCb, void* rightCbParams,     \
+      DFIntegrationCallBack<T> interpCb, void* interpCbParams, int64_t, T h) {                                        \
+    const df::Pairs<T> pairs = {pairCount, lower, lowerCells, upper, upperCells};                                     \
+    const df::Integration<T> task = {pairs, {nx, nodes, xHint, h}, coeffPtrs, order, {yPtrs, yHint, ny}, ic, icType}; \
+    return withCallBacks<T, DFSplineKind::Kind>(                                                                      \
+        task, {}, {{leftCb, leftCbParams}, {interpCb, interpCbParams}, {rightCb, rightCbParams}}, ny, rows);          \
   }
 DF_INTEGRABLE_KINDS(DF_KERNELS, s, float)
 DF_INTEGRABLE_KINDS(DF_KERNELS, d, double)

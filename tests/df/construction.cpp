@@ -4,8 +4,6 @@
 #include <array>
 #include <cmath>
 #include <limits>
-#include <random>
-#include <vector>
 
 #include "tests/df/sample.hpp"
 
