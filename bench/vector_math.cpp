@@ -344,7 +344,8 @@ int main(int argc, char** argv) {
   for (const Operation& operation : operations)
     measure(std::string(operation.name), operation, functionOf(operation), 1024, 1);
   // Calls that aren't the common ones: strided arrays, and a few elements.
-  for (const char* name : {"sCeil", "dCeil", "sAbs", "dSqr", "sCopySign", "sModf", "sExp", "dExp"}) {
+  for (const char* name : {"sCeil", "dCeil", "sAbs", "dSqr", "sCopySign", "sModf", "sExp", "dExp", "cAdd", "zMul",
+                           "cSqrt", "zSqrt", "cExp", "zExp"}) {
     const Operation& operation = *findOperation(name);
     const Function function = functionOf(operation);
     measure(std::string(name) + ", increments 2", operation, function, 512, 2);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <complex>
-#include <cstring>
 
 #include "simd/lanes.hpp"
 
@@ -42,14 +41,17 @@ typename V::Mask firstLanes(int k) {
   return static_cast<typename V::Mask>(_bzhi_u32(~0u, k));
 }
 
+inline Vec<float> load(const float* p, int k, Vec<float> others) {
+  return _mm512_mask_loadu_ps(others.v, firstLanes<Vec<float>>(k), p);
+}
+inline Vec<double> load(const double* p, int k, Vec<double> others) {
+  return _mm512_mask_loadu_pd(others.v, firstLanes<Vec<double>>(k), p);
+}
+
 /// The first `k` elements; the other lanes repeat the first one, so that they can bring nothing new about: no flag and
 /// no slow road. No other element is touched.
-inline Vec<float> load(const float* p, int k) {
-  return _mm512_mask_loadu_ps(_mm512_set1_ps(*p), firstLanes<Vec<float>>(k), p);
-}
-inline Vec<double> load(const double* p, int k) {
-  return _mm512_mask_loadu_pd(_mm512_set1_pd(*p), firstLanes<Vec<double>>(k), p);
-}
+inline Vec<float> load(const float* p, int k) { return load(p, k, Vec<float>(*p)); }
+inline Vec<double> load(const double* p, int k) { return load(p, k, Vec<double>(*p)); }
 inline void store(float* p, int k, Vec<float> x) { _mm512_mask_storeu_ps(p, firstLanes<Vec<float>>(k), x.v); }
 inline void store(double* p, int k, Vec<double> x) { _mm512_mask_storeu_pd(p, firstLanes<Vec<double>>(k), x.v); }
 
@@ -144,9 +146,12 @@ void store(std::complex<R>* p, Vec<std::complex<R>> z) {
 }
 template <class R>
 Vec<std::complex<R>> load(const std::complex<R>* p, int k) {
-  std::complex<R> z[Vec<R>::count];
-  for (int i = 0; i < Vec<R>::count; ++i) z[i] = p[i < k ? i : 0];
-  return load(z);
+  constexpr int lanes = Vec<R>::count;
+  const Vec<std::complex<R>> others(*p);
+  Vec<std::complex<R>> z;
+  z.first = load(parts(p), std::min(2 * k, lanes), others.first);
+  z.second = load(parts(p) + lanes, std::max(2 * k - lanes, 0), others.second);
+  return z;
 }
 template <class R>
 void store(std::complex<R>* p, int k, Vec<std::complex<R>> z) {
@@ -173,22 +178,66 @@ inline Vec<float> gather(const float* p, long increment) {
   };
   return _mm512_insertf32x8(_mm512_castps256_ps512(eight(p)), eight(p + 8 * increment), 1);
 }
-template <class R>
-Vec<std::complex<R>> gather(const std::complex<R>* p, long increment) {
-  std::complex<R> z[Vec<R>::count];
-  for (int i = 0; i < Vec<R>::count; ++i) z[i] = p[i * increment];
-  return load(z);
-}
 template <class T>
 void scatter(T* p, long increment, Vec<T> x) {
 #pragma GCC unroll 16
   for (int i = 0; i < Vec<T>::count; ++i) p[i * increment] = x.v[i];
 }
+
+// Complex elements move whole, in quarters of a register: one double each, or two singles. Through memory a long load
+// would wait for the short stores before it, which takes longer than many a function.
+
+/// Quarter i of a vector whose element k lies at at(k).
+template <class R, class At>
+[[gnu::always_inline]] inline __m128 quarter(At at, int i) {
+  if constexpr (single<R>) {
+    const auto half = [=](int k) { return reinterpret_cast<const __m64*>(at(k)); };
+    return _mm_loadh_pi(_mm_loadl_pi(_mm_setzero_ps(), half(2 * i)), half(2 * i + 1));
+  } else {
+    return _mm_castpd_ps(_mm_loadu_pd(parts(at(i))));
+  }
+}
+template <class R, class At>
+[[gnu::always_inline]] inline void storeQuarter(At at, int i, __m128 x) {
+  if constexpr (single<R>) {
+    const auto half = [=](int k) { return reinterpret_cast<__m64*>(at(k)); };
+    _mm_storel_pi(half(2 * i), x);
+    _mm_storeh_pi(half(2 * i + 1), x);
+  } else {
+    _mm_storeu_pd(parts(at(i)), _mm_castps_pd(x));
+  }
+}
+
+template <class R, class At>
+[[gnu::always_inline]] inline Vec<std::complex<R>> gatherComplex(At at) {
+  const auto four = [=](int i) __attribute__((always_inline)) {
+    __m512 x = _mm512_castps128_ps512(quarter<R>(at, i));
+    x = _mm512_insertf32x4(x, quarter<R>(at, i + 1), 1);
+    x = _mm512_insertf32x4(x, quarter<R>(at, i + 2), 2);
+    x = _mm512_insertf32x4(x, quarter<R>(at, i + 3), 3);
+    return Vec<R>(typename Vec<R>::Bits(_mm512_castps_si512(x)));
+  };
+  Vec<std::complex<R>> z;
+  z.first = four(0);
+  z.second = four(4);
+  return z;
+}
 template <class R>
-void scatter(std::complex<R>* p, long increment, Vec<std::complex<R>> x) {
-  std::complex<R> z[Vec<R>::count];
-  store(z, x);
-  for (int i = 0; i < Vec<R>::count; ++i) p[i * increment] = z[i];
+Vec<std::complex<R>> gather(const std::complex<R>* p, long increment) {
+  return gatherComplex<R>([=](int i) { return p + i * increment; });
+}
+template <class R>
+void scatter(std::complex<R>* p, long increment, Vec<std::complex<R>> z) {
+  const auto at = [=](int i) { return p + i * increment; };
+  const auto four = [=](int i, Vec<R> numbers) __attribute__((always_inline)) {
+    const __m512 x = _mm512_castsi512_ps(bits(numbers).v);
+    storeQuarter<R>(at, i, _mm512_castps512_ps128(x));
+    storeQuarter<R>(at, i + 1, _mm512_extractf32x4_ps(x, 1));
+    storeQuarter<R>(at, i + 2, _mm512_extractf32x4_ps(x, 2));
+    storeQuarter<R>(at, i + 3, _mm512_extractf32x4_ps(x, 3));
+  };
+  four(0, z.first);
+  four(4, z.second);
 }
 }  // namespace detail
 
@@ -225,13 +274,17 @@ template <class T>
   }
   return x;
 }
+template <class R>
+[[gnu::noinline]] Vec<std::complex<R>> gatherFirst(const std::complex<R>* p, long increment, int k) {
+  return gatherComplex<R>([=](int i) { return p + (i < k ? i * increment : 0); });
+}
 }  // namespace detail
 
-/// The first `k` elements; the other lanes repeat the first one. Whole vectors of doubles are gathered in line: they
-/// are short enough, and another argument need not wait in memory for them.
+/// The first `k` elements; the other lanes repeat the first one. Whole vectors of eight elements or of complex ones are
+/// gathered in line: they are short enough, and another argument need not wait in memory for them.
 template <class T>
 Vec<T> gather(const T* p, long increment, int k) {
-  if (std::is_same_v<T, double> && k == Vec<T>::count) return gather(p, increment);
+  if (!std::is_same_v<T, float> && k == Vec<T>::count) return gather(p, increment);
   return detail::gatherFirst(p, increment, k);
 }
 template <class T>

@@ -95,7 +95,7 @@ class Kernel {
     constexpr int round = (neverSpecial ? 1 : 4) * lanes, block = 256;
     static_assert(block % round == 0);
     const long whole = std::max(call.n, 0L) / round * round;
-    if constexpr (neverSpecial && std::is_floating_point_v<Argument> && std::is_floating_point_v<Result>) {
+    if constexpr (neverSpecial) {
       directly(f, call, whole);
     } else {
       // Through copies, block by block.
@@ -278,8 +278,10 @@ class Kernel {
     const Call call = shared;
     for (long i = 0; i < whole; i += lanes) {
       Pass pass;
+#pragma GCC unroll 2
       for (int j = 0; j < arguments; ++j) pass.x[j] = gather(call.a[j].at(i), call.a[j].increment);
       vectorPath(f, pass);
+#pragma GCC unroll 2
       for (int j = 0; j < results; ++j) scatter(call.r[j].at(i), call.r[j].increment, pass.y[j]);
     }
   }

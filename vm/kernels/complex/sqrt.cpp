@@ -32,14 +32,14 @@ Parts<Vec<double>> plainParts(Vec<double> x, Vec<double> y) {
 }
 
 template <Accuracy A>
-Parts<Vec<float>> parts(Vec<float> x, Vec<float> y) {
+[[gnu::always_inline]] inline Parts<Vec<float>> parts(Vec<float> x, Vec<float> y) {
   const Doubles a(x), b(y);
   const auto first = plainParts<A>(a.first, b.first), second = plainParts<A>(a.second, b.second);
   return {toSingle(Doubles(first.w, second.w)), toSingle(Doubles(first.v, second.v))};
 }
 
 template <Accuracy A>
-Parts<Vec<double>> parts(Vec<double> x, Vec<double> y) {
+[[gnu::always_inline]] inline Parts<Vec<double>> parts(Vec<double> x, Vec<double> y) {
   using V = Vec<double>;
   // The greater part comes to lie in [1, 4). y may be far smaller, so that its quotient has an exponent of its own.
   const V k = integral<down>(exponent(max(x, y)) * V(0.5)), a = scale(x, V(-2) * k), b = scale(y, V(-2) * k);
