@@ -19,6 +19,8 @@ template <class R>
 
 template <class R>
 [[gnu::noinline]] void conjugate(int n, const std::complex<R>* a, int inca, std::complex<R>* r, int incr) {
+  // One by one takes half as long again where the loop happens to begin in the middle of a cache line.
+#pragma GCC unroll 4
   for (long i = 0; i < n; ++i) r[i * incr] = std::conj(a[i * inca]);
 }
 }  // namespace
