@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <bit>
-#include <cfenv>
 #include <climits>
 #include <cmath>
 #include <complex>
@@ -13,7 +12,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
-#include <map>
 #include <random>
 #include <sstream>
 #include <vector>

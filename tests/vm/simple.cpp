@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
-#include <complex>
 
 #include "tests/support/worked_values.hpp"
 

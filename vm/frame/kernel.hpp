@@ -26,6 +26,7 @@
 ///   vectors                            vectors in a main round
 ///   Environment                        what a call does with the floating-point control
 ///   silentSpecials                     no scalar code when the thread reports no errors: vector results stand
+///   name                               under which it reports, if that isn't the exported one
 /// Scalar parameters are members of the function.
 namespace vm {
 
@@ -307,11 +308,9 @@ class Kernel {
       else
         p.y[0] = f.apply(p.x[0]);
       return 0;
-    } else if constexpr (requires { &F::core; }) {
+    } else {
       return onAll(
           [&](auto&... xy) __attribute__((always_inline)) { return f.core(xy...); }, p.x, p.y);
-    } else {
-      return allLanes;  // scalar code for every element
     }
   }
 

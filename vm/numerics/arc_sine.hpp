@@ -1,10 +1,10 @@
 #pragma once
 
 #include "arc_sine.inc"
-#include "simd/elements.hpp"
 #include "simd/polynomial.hpp"
 #include "vm/frame/dispatch.hpp"
 #include "vm/frame/error_report.hpp"
+#include "vm/frame/vectors.hpp"
 #include "vm/numerics/arc_unit.hpp"
 
 namespace vm {

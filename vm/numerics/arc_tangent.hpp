@@ -1,10 +1,10 @@
 #pragma once
 
 #include "arc_tangent.inc"
-#include "simd/elements.hpp"
 #include "simd/pairs.hpp"
 #include "simd/polynomial.hpp"
 #include "vm/frame/dispatch.hpp"
+#include "vm/frame/vectors.hpp"
 #include "vm/numerics/arc_unit.hpp"
 
 /// The angle of a point (x, y), for every function that gives one.

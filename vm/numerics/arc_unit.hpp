@@ -1,8 +1,5 @@
 #pragma once
 
-#include "simd/pairs.hpp"
-#include "vm/frame/vectors.hpp"
-
 /// The units in which inverse trigonometric functions give angles.
 namespace vm {
 

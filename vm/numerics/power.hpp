@@ -108,8 +108,8 @@ template <Accuracy A, class T>
   V size = power.value();
   if (const auto small = less<quiet>(high + low, orderOfNormal); small != 0)
     size = select(small, power.subnormalValue(), size);
-  size =
-      abs(size);  // far outside the range the polynomial may have any sign; an infinity is for the caller to look into
+  // Far outside the range the polynomial may have any sign; an infinity is for the caller to look into.
+  size = abs(size);
   const auto settled = special & less<quiet>(size, T(INFINITY)) & (whole | ~isAny<NegativeFinite>(a));
   const auto zero = special & isAny<Zero>(a) & less<quiet>(T(0), b);
   if ((settled & less<quiet>(size, normal)) != 0) raiseUnderflow();

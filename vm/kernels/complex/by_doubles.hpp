@@ -34,8 +34,8 @@ template <class F, class... Z>
 }
 
 /// A function of one complex number without reports, which doesn't read the thread's mode. F has
-///   of<Low>(x, y)   the result in doubles, with pairs in between if Low is Vec<double>; NaN where its formula doesn't
-///   hold scalar(z)       such results
+///   of<Low>(x, y)   the result in doubles, with pairs in between if Low is Vec<double>; NaN where its formula fails
+///   scalar(z)       such results
 template <class T, class F>
 struct ByDoubles : Unary<std::complex<T>> {
   using Environment = MaskedExceptions;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cmath>
-#include <iterator>
 #include <limits>
 
 #include "simd/polynomial.hpp"

@@ -132,8 +132,7 @@ struct Range {
     constexpr long double pi = 3.14159265358979323846264338327950288L;
     const long double a = size, sine = extended::sineCosine(pi * std::fabs(a - std::nearbyint(size))).sine;
     const auto result = static_cast<double>(sign * pi / (a * sine * gamma(a)));
-    return is(static_cast<T>(result),
-              TupStatusOk);  // singles are flushed where the thread does so
+    return is(static_cast<T>(result), TupStatusOk);  // a single is flushed where the thread does so
   }
 };
 

@@ -1,6 +1,5 @@
 // a^b with one b for the whole array. Some exponents are products, roots and the like and have the accuracy of those;
 // for the others see vm/numerics/power.hpp.
-#include <bit>
 #include <cstring>
 
 #include "vm/frame/exports.hpp"
