@@ -69,7 +69,7 @@ void showVectorMathematics(const Library& library) {
   const auto slot = LOAD(library, ozt_tup_kernel_GetTTableIndex);
 
   std::puts("Vector mathematics, double precision: worst error of 20000 elements and time an element\n");
-  std::printf("%22s%24s%24s\n", "LA", "HA", "EP");
+  std::printf("%28s%24s%24s\n", "low (LA)", "high (HA)", "fastest (EP)");
   const struct {
     const char *text, *name;
     decltype(mpfr_exp)* f;
