@@ -1,5 +1,5 @@
 // Random numbers of several distributions, and two workers that share a stream.
-#include <cmath>
+#include <algorithm>
 #include <vector>
 
 #include "examples/sections.hpp"

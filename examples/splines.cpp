@@ -37,10 +37,10 @@ void showSplines(const Library& library) {
       second.push_back(-y[i]);  // the second derivative, which shapes the spline between the points
     }
     const double ends[] = {second.front(), second.back()};
-    constexpr int cubic = 4, secondDerivativeAtBothEnds = 16 + 32, given = 8;
+    constexpr int cubic = 4, bothEnds = DfBoundaryLeftSecondDerivative + DfBoundaryRightSecondDerivative, given = 8;
     DFTask1D<double>* task = nullptr;
     newTask(&task, points, x.data(), 0, 1, y.data(), 0, 0);
-    setSpline(task, cubic, 0, secondDerivativeAtBothEnds, ends, given, &second[1], pieces.data(), 0);
+    setSpline(task, cubic, 0, bothEnds, ends, given, &second[1], pieces.data(), 0);
     int status = construct(task, 0, 0, threads);
 
     constexpr std::int32_t valueAndSlope[] = {1, 1};

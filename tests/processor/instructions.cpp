@@ -9,7 +9,7 @@
 namespace {
 
 constexpr double infinity = __builtin_inf(), nan = __builtin_nan("");
-constexpr int invalid = 0x01, subnormal = 0x02, byZero = 0x04, underflow = 0x10, inexact = 0x20;
+constexpr int invalid = 0x01, subnormal = 0x02, underflow = 0x10, inexact = 0x20;
 constexpr auto bits(double x) { return std::bit_cast<std::uint64_t>(x); }
 
 struct Row {

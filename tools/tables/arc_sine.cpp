@@ -1,6 +1,6 @@
 // Polynomials for asin(s) / s by s^2 up to s = 1/2, in radians (0) and in half turns (1), and for what this is more
 // than 1, by s^2 more.
-#include "minimax.hpp"
+#include "tools/tables/minimax.hpp"
 
 namespace {
 Real ratio(const Real& z) { return asin(sqrt(z)) / sqrt(z); }

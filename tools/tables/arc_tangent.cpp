@@ -3,7 +3,7 @@
 // outermost ones stand for all smaller or greater quotients as well.
 #include <limits>
 
-#include "minimax.hpp"
+#include "tools/tables/minimax.hpp"
 
 namespace {
 template <class T>

@@ -20,7 +20,7 @@ const Function functions[] = {{[](const Real& x) { return j0(x); }, 0, 0.75, 1},
                               {[](const Real& x) { return j1(x); }, 1, 0.25, 1},
                               {[](const Real& x) { return y0(x); }, 0, 0.25, 1},
                               {[](const Real& x) { return y1(x); }, 1, 0.75, 2}};
-const Function &J0 = functions[0], &J1 = functions[1], &Y0 = functions[2], &Y1 = functions[3];
+const Function &J0 = functions[0], &J1 = functions[1], &Y0 = functions[2];
 
 void print(const char* name, int function, bool isSingle, const std::vector<Real>& entries) {
   const std::string arguments = std::to_string(function) + (isSingle ? ", float>" : ", double>");
