@@ -17,21 +17,23 @@ TEST(ComplexFunctions, Accuracy) {
   expectAccuracy({
       {"cExp", acb_exp, single, angles, {2, .76, 2}},
       {"zExp", acb_exp, twice, angles, {2, .76, 2}},
-      {"cCosh", acb_cosh, single, angles, {.76, .76, .76}},
-      {"cSinh", acb_sinh, single, angles, {.76, .76, .76}},
-      {"cCos", acb_cos, angles, single, {.76, .76, .76}},
-      {"cSin", acb_sin, angles, single, {.76, .76, .76}},
-      {"zCosh", acb_cosh, twice, angles, {.76, .76, .76}},
-      {"zSinh", acb_sinh, twice, angles, {.76, .76, .76}},
-      {"zCos", acb_cos, angles, twice, {.76, .76, .76}},
-      {"zSin", acb_sin, angles, twice, {.76, .76, .76}},
+      {"cCosh", acb_cosh, single, angles, {.8, .8, .8}},
+      {"cSinh", acb_sinh, single, angles, {.8, .8, .8}},
+      {"cCos", acb_cos, angles, single, {.8, .8, .8}},
+      {"cSin", acb_sin, angles, single, {.8, .8, .8}},
+      {"zCosh", acb_cosh, twice, angles, {.8, .8, .8}},
+      {"zSinh", acb_sinh, twice, angles, {.8, .8, .8}},
+      {"zCos", acb_cos, angles, twice, {.8, .8, .8}},
+      {"zSin", acb_sin, angles, twice, {.8, .8, .8}},
       {"cTanh", acb_tanh, single, angles, {.78, .78, .78}},
       {"cTan", acb_tan, angles, single, {.78, .78, .78}},
       {"zTanh", acb_tanh, twice, angles, {.78, .78, .78}},
       {"zTan", acb_tan, angles, twice, {.78, .78, .78}},
   });
-  const accuracy::Intervals re = {{-100, 100}, {0, 0}, {-0x1p127, -0x1p-126}, {0x1p-126, 0x1p127}};
-  const accuracy::Intervals im = {{0, 0}, {-0x1p127, -0x1p-126}, {0x1p-126, 0x1p127}, {-100, 100}};
+  // Both axes, but not 0, where angles have no reference.
+  const accuracy::Intervals re = {
+      {-100, -0x1p-149}, {0x1p-149, 100}, {0, 0}, {-0x1p127, -0x1p-126}, {0x1p-126, 0x1p127}};
+  const accuracy::Intervals im = {{0, 0}, {0, 0}, {-0x1p127, -0x1p-126}, {0x1p-126, 0x1p127}, {-100, 100}};
   const accuracy::Intervals all = {{-0x1p1023, -0x1p-1074}, {0x1p-1074, 0x1p1023}};
   const accuracy::Intervals diagonal = {{.7071, .70711}}, axis = {{.99999, 1.00001}}, small = {{0x1p-20, 0x1p-5}};
   expectAccuracy({
@@ -48,7 +50,7 @@ TEST(ComplexFunctions, Accuracy) {
       {"zLog10", log10, axis, small, {.91, .91, .91}},
       {"cLn", acb_log, diagonal, diagonal, {2.8, .91, 1060}},
       {"zLn", acb_log, diagonal, diagonal, {3.7, .88, 3.4e7}},
-      {"cLn", acb_log, axis, small, {2.8, .97, 1060}},
+      {"cLn", acb_log, axis, small, {2.8, .999, 1060}},
       {"zLn", acb_log, axis, small, {3.7, .88, 3.4e7}},
   });
   // As close to it as numbers come

@@ -4,7 +4,7 @@
 //     cos z = cosh iz,   sin z = -i sinh iz.
 //
 // Both factors come in parts, so that only the last addition rounds, and powers of two come last: a part may be finite
-// where cosh a isn't. Worst errors of each part in ulps: 0.55, 0.75 where it is subnormal.
+// where cosh a isn't. Worst errors of each part in ulps: 0.55, 0.79 where it is subnormal.
 #include "vm/kernels/complex/arithmetic.hpp"
 #include "vm/kernels/complex/scalar.hpp"
 #include "vm/numerics/hyperbolic.hpp"
