@@ -74,52 +74,37 @@ OZT_EXPORT int _gakdSSBasic(SSTask* task, std::uint64_t estimates, std::uint64_t
 OZT_EXPORT int _gaksSSBasic(SSTask* task, std::uint64_t estimates, std::uint64_t method,
                             const ThreadingServices* services);
 
+/// The signature of all other entries.
+using SSCompute = int(SSTask* task, std::uint64_t estimates, std::uint32_t method, const ThreadingServices* services);
+
 /// Quantiles and order statistics, that is, the observations of each variable in ascending order. The results of the
 /// selected variables lie one behind the other, whatever their numbers are: their quantiles in rows, their order
 /// statistics as their storage word says, where columns are as far apart as those of all variables would be. Only the
 /// fast method is known.
-OZT_EXPORT int _gakdSSQuantiles(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                                const ThreadingServices* services);
-OZT_EXPORT int _gaksSSQuantiles(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                                const ThreadingServices* services);
+OZT_EXPORT SSCompute _gakdSSQuantiles, _gaksSSQuantiles;
 
 /// The same as order statistics, by SSMethodSort, into the array of sorted observations. That may be the observations'
 /// own.
-OZT_EXPORT int _gakdSSSort(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                           const ThreadingServices* services);
-OZT_EXPORT int _gaksSSSort(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                           const ThreadingServices* services);
+OZT_EXPORT SSCompute _gakdSSSort, _gaksSSSort;
 
 /// For each variable the median of its observations with their weights, or the quantile of the task's first order:
 /// where the weights, added up in ascending order of the observations, reach that part of them all. Selected variables
 /// and layouts of both kinds at once mean nothing here.
-OZT_EXPORT int _gakdSSWMedian(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                              const ThreadingServices* services);
-OZT_EXPORT int _gaksSSWMedian(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                              const ThreadingServices* services);
+OZT_EXPORT SSCompute _gakdSSWMedian, _gaksSSWMedian;
 
 /// Minima and maxima of the selected variables, merged into what their arrays hold: infinities, or the extremes of
 /// earlier observations. A NaN among the observations changes nothing.
-OZT_EXPORT int _gakdSSMinmax(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                             const ThreadingServices* services);
-OZT_EXPORT int _gaksSSMinmax(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                             const ThreadingServices* services);
+OZT_EXPORT SSCompute _gakdSSMinmax, _gaksSSMinmax;
 
 /// Median absolute deviations from the median, and mean absolute deviations from the mean, of the selected variables.
 /// The two-pass method takes the means from the task.
-OZT_EXPORT int _gakdSSMAD(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                          const ThreadingServices* services);
-OZT_EXPORT int _gaksSSMAD(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                          const ThreadingServices* services);
+OZT_EXPORT SSCompute _gakdSSMAD, _gaksSSMAD;
 
 /// Quantiles of a stream of observations that come in several calls, and aren't kept. Each call adds the task's
 /// observations, if there are any; with SSMethodReadStream it finds the quantiles of all so far as well. Their ranks
 /// are off by the accuracy times the number of observations, or a few ranks in short streams. The selected variables
 /// are those of the first call, and have their quantiles in rows.
-OZT_EXPORT int _gakdSSStreamQuantiles(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                                      const ThreadingServices* services);
-OZT_EXPORT int _gaksSSStreamQuantiles(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                                      const ThreadingServices* services);
+OZT_EXPORT SSCompute _gakdSSStreamQuantiles, _gaksSSStreamQuantiles;
 /// Forgets the stream; the task's deletion does so too.
 OZT_EXPORT void __gakSQuantilesFreeBuffers(SSTask* task);
 
@@ -138,53 +123,32 @@ OZT_EXPORT void __gakSQuantilesFreeBuffers(SSTask* task);
 ///
 /// Imputations go on where the last one ended, and each iteration's posterior is the next one's prior: the drawn
 /// distributions spread less and less.
-OZT_EXPORT int _gakdSSMissingValues(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                                    const ThreadingServices* services);
-OZT_EXPORT int _gaksSSMissingValues(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                                    const ThreadingServices* services);
+OZT_EXPORT SSCompute _gakdSSMissingValues, _gaksSSMissingValues;
 
 /// Mahalanobis distances of some observations, from a centre by an inverse covariance matrix, whose lower triangle by
 /// columns counts.
-OZT_EXPORT int _gakdSSMahDistance(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                                  const ThreadingServices* services);
-OZT_EXPORT int _gaksSSMahDistance(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                                  const ThreadingServices* services);
+OZT_EXPORT SSCompute _gakdSSMahDistance, _gaksSSMahDistance;
 
 /// Gives outliers the weight 0, and the other observations their own. Three parameters: what the first subset is close
 /// to, 1 the mean or 2 the median; the part of clean observations that may be taken for outliers; the relative change
 /// of the subset's size that ends the search. SSMethodBacon. There must be five observations for each variable.
-OZT_EXPORT int _gakdSSOutliersDetection(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                                        const ThreadingServices* services);
-OZT_EXPORT int _gaksSSOutliersDetection(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                                        const ThreadingServices* services);
+OZT_EXPORT SSCompute _gakdSSOutliersDetection, _gaksSSOutliersDetection;
 
 /// Mean and covariance that outliers don't move. Four parameters: the part of the observations that may be outliers, at
 /// most (n - p) / 2n; the part of clean ones that may get no weight; the change of all weights that ends the search;
 /// how many steps it takes at most. SSMethodBiweight.
-OZT_EXPORT int _gakdSSRobustCovariance(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                                       const ThreadingServices* services);
-OZT_EXPORT int _gaksSSRobustCovariance(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                                       const ThreadingServices* services);
+OZT_EXPORT SSCompute _gakdSSRobustCovariance, _gaksSSRobustCovariance;
 
 /// The covariance, and the correlation with variances on its diagonal, of the variables with index 1 where those with
 /// index -1 are held fixed: of the task's covariance matrix, or else of its correlation matrix, which must have the
 /// variances on its diagonal. SSMethodFast.
-OZT_EXPORT int _gakdSSPartialCovariance(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                                        const ThreadingServices* services);
-OZT_EXPORT int _gaksSSPartialCovariance(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                                        const ThreadingServices* services);
+OZT_EXPORT SSCompute _gakdSSPartialCovariance, _gaksSSPartialCovariance;
 
 /// A correlation matrix close to one that isn't positive definite. One that is gets copied, and the status
 /// SSStatusCorrelationIsFine. SSMethodSpectral.
-OZT_EXPORT int _gakdSSCorParametrization(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                                         const ThreadingServices* services);
-OZT_EXPORT int _gaksSSCorParametrization(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                                         const ThreadingServices* services);
+OZT_EXPORT SSCompute _gakdSSCorParametrization, _gaksSSCorParametrization;
 
 /// Means and covariances of groups of observations, and those of all groups together: the mean of all observations, and
 /// the covariance about the means of their groups. Groups are numbered from 0. The estimates of those with the flag 1
 /// lie one behind the other; a covariance comes with its mean. SSMethodOnePass.
-OZT_EXPORT int _gakdSSPooledCovariance(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                                       const ThreadingServices* services);
-OZT_EXPORT int _gaksSSPooledCovariance(SSTask* task, std::uint64_t estimates, std::uint32_t method,
-                                       const ThreadingServices* services);
+OZT_EXPORT SSCompute _gakdSSPooledCovariance, _gaksSSPooledCovariance;
