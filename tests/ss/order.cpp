@@ -13,7 +13,6 @@
 #include <type_traits>
 
 #include "tests/ss/support/sample.hpp"
-#include "tests/support/guarded_array.hpp"
 
 namespace {
 

@@ -22,7 +22,7 @@ template <class Step, Orders keep, class T, class Given>
 void add(const Block<T>& block, const Given& given, State<T>& state) {
   // Each observation waits for the last one's sums: several vectors keep the processor busy.
   constexpr int most = keep.averages + keep.centrals > 4 ? 2 : 4;
-  overVariables<T, most>(0, block.data.p, [&]<int vectors>(std::int64_t variable) [[gnu::noinline]] {
+  overVariables<T, most>(0, block.data.p, [&]<int vectors>(std::int64_t variable) {
     Sums<T, keep> sums[vectors];
     auto each = [&](int first, auto move) {
 #pragma GCC unroll 4

@@ -2,6 +2,7 @@
 #include "vs/ss/order/quantile.hpp"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <limits>
 
