@@ -61,7 +61,7 @@ class BasicStatistics : public testing::Test {
     if (weighted)
       for (std::int64_t i = 0; i < n; ++i) {
         s.weights.push_back(static_cast<T>(i < 20 ? 0 : random() % 4));
-        if (i < 20) std::fill_n(&s.x[i * p], p, T(NAN));
+        if (s.weights[i] == 0) std::fill_n(&s.x[i * p], p, i < 20 ? T(NAN) : std::numeric_limits<T>::max() / 4);
       }
     return s;
   }

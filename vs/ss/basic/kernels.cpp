@@ -52,7 +52,9 @@ struct OnePassStep {
   template <Orders keep>
   void add(Sums<T, keep>& sums, Vec<T> x) const {
     auto factor = [&](const T* array) { return Vec<T>(array[i]); };
-    const Vec<T> d = x - sums.average[0], dd = d * d;
+    Vec<T> power = factor(factors.weight);
+    // What weighs nothing has no deviation, whose powers might be infinite. A NaN remains one.
+    const Vec<T> d = select(isAny<simd::Zero>(power), power * x, x - sums.average[0]), dd = d * d;
     auto& [sum2, sum3, sum4] = sums.central;
     if constexpr (keep.centrals > 1) {
       sum4 = fma(factor(factors.part4), sum3 * d,
@@ -60,7 +62,6 @@ struct OnePassStep {
       sum3 = fma(factor(factors.part3), sum2 * d, fma(factor(factors.d3), dd * d, sum3));
     }
     if constexpr (keep.centrals > 0) sum2 = fma(factor(factors.d2), dd, sum2);
-    Vec<T> power = factor(factors.weight);
 #pragma GCC unroll 4
     for (Vec<T>& average : sums.average) {
       power = power * x;
