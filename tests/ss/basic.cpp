@@ -290,8 +290,8 @@ TEST(BasicStatisticsOfLongData, SinglePrecisionKeepsCounting) {
   }
 }
 
-// However far from zero they are. What weighs nothing is nothing, however huge. An infinite observation makes the mean
-// infinite, and no NaN.
+// However far from zero they are. What weighs nothing is nothing, however huge, and the first observations say little
+// if they weigh little. An infinite observation makes the mean infinite, and no NaN.
 TEST(BasicStatisticsOfLongData, MeansDontDrift) {
   const std::int64_t n = 100'000;
   for (const std::int64_t p : {1, 3, 21})
@@ -303,7 +303,11 @@ TEST(BasicStatisticsOfLongData, MeansDontDrift) {
         if (rows) {
           s.weights.assign(n, 1);
           s.weights[60'000] = 0;
-          for (std::int64_t j = 0; j < p; ++j) s.x[j * n + 60'000] = 1e30f;
+          std::fill_n(s.weights.begin(), 8, 1e-30f);
+          for (std::int64_t j = 0; j < p; ++j) {
+            s.x[j * n + 60'000] = 1e30f;
+            std::fill_n(&s.x[j * n], 8, 0.f);
+          }
         }
         SSTask task = s.task();
         for (const float mean : {1'000'001.f, INFINITY}) {
@@ -319,6 +323,22 @@ TEST(BasicStatisticsOfLongData, MeansDontDrift) {
           for (std::int64_t j = 0; j < p; ++j) s.x[rows ? j * n + 70'000 : 70'000 * p + j] = INFINITY;
         }
       }
+}
+
+TEST(BasicStatisticsOfLongData, TakeWeightsThatAreTinyOrCancelOut) {
+  Sample<double> s(2, 5000);
+  std::iota(s.x.begin(), s.x.end(), 0.);
+  for (const bool tiny : {false, true}) {
+    s.weights.clear();
+    for (int i = 0; i < s.n; ++i) s.weights.push_back(tiny ? 1e-200 : i < 4096 && i % 2 != 0 ? -1 : 1);
+    const auto expected = reference(s);
+    SSTask task = s.task();
+    for (const std::uint64_t method : {SSMethodFast, SSMethodOnePass}) {
+      s.accumulated[0] = 0;
+      ASSERT_EQ(_gakdSSBasic(&task, moments, method, withThreads<1>()), 0);
+      for (int k = 0; k < 4; ++k) EXPECT_NEAR(s.results[k][1] / expected[k][1], 1, 1e-12) << k << ' ' << tiny;
+    }
+  }
 }
 
 // Each estimate alone, of data a million deviations from zero that come in several calls, the first with but one that

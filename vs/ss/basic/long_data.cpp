@@ -84,23 +84,6 @@ void addWeights(const T* weights, std::int64_t count, State<double, T>& state) {
   state.squares += _mm512_reduce_add_pd(squares.v);
 }
 
-/// Puts each centre near the mean of the first observations: they may all lie far from zero.
-template <class T>
-void guessMeans(const Observations<T>& data, std::int64_t first, std::int64_t end, T* centre) {
-  const std::int64_t p = data.p, count = std::min<std::int64_t>(end - first, 8);
-  State<double, T> known{};
-  addWeights(data.weights != nullptr ? data.weights + first : nullptr, count, known);
-  std::fill_n(centre, p, T(0));
-  for (std::int64_t i = first; i < first + count; ++i) {
-    const T part = static_cast<T>((data.weights != nullptr ? data.weights[i] : 1) / known.weight);
-    if (data.rows)
-      for (std::int64_t j = 0; j < p; ++j) centre[j] += part * data.x[j * data.n + i];
-    else
-      for (std::int64_t j = 0; j < p; ++j) centre[j] += part * data.x[i * p + j];
-  }
-  for (std::int64_t j = 0; j < p; ++j) centre[j] = std::isfinite(centre[j]) ? centre[j] : T(0);
-}
-
 /// Calls visit(j, active) for the variables from j on, a vector at a time.
 template <class Visit>
 void overVectors(std::int64_t p, Visit visit) {
@@ -132,16 +115,40 @@ void moveAll(int orders, std::int64_t p, LongState<T>& state) {
   });
 }
 
-/// From the centre to the mean, if there is one.
-V stepToMean(V sum, V inverse) { return select(isAny<simd::Infinity | simd::NotANumber>(sum), V(0.), sum * inverse); }
+/// The step, or none where it has no end.
+V finite(V step) { return select(isAny<simd::Infinity | simd::NotANumber>(step), V(0.), step); }
 
-/// Moves the centres next to the means.
+/// Finds the steps from the centres to the means.
 template <class T>
-void follow(int orders, std::int64_t p, LongState<T>& state) {
+void findSteps(std::int64_t p, LongState<T>& state) {
   const V inverse = 1 / state.weight;
+  overVectors(p, [&](std::int64_t j, int) { store(state.steps + j, finite(load(state.sums(1) + j) * inverse)); });
+}
+
+/// Finds the steps to the mean of the first few observations, and returns how much these weigh. For a constant that
+/// mean is exact, and no deviation is left.
+template <class T>
+double guessSteps(const Observations<T>& data, std::int64_t first, std::int64_t end, LongState<T>& state) {
+  const std::int64_t p = data.p;
+  const auto x = [&](std::int64_t i, std::int64_t j) { return double{data.x[data.rows ? j * data.n + i : i * p + j]}; };
+  double sum = 0;
+  overVectors(p, [&](std::int64_t j, int) { store(state.steps + j, V(0.)); });
+  for (std::int64_t i = first; i < std::min(end, first + 8); ++i) {
+    const double weight = data.weights != nullptr ? data.weights[i] : 1;
+    sum += weight;
+    for (std::int64_t j = 0; j < p; ++j) state.steps[j] += weight * (x(i, j) - x(first, j));
+  }
+  for (std::int64_t j = 0; j < p; ++j) state.steps[j] = x(first, j) - state.centre[j] + state.steps[j] / sum;
+  overVectors(p, [&](std::int64_t j, int) { store(state.steps + j, finite(load(state.steps + j))); });
+  return sum;
+}
+
+/// Moves the centres by the steps, and the sums with them.
+template <class T>
+void moveCentres(int orders, std::int64_t p, LongState<T>& state) {
   overVectors(p, [&](std::int64_t j, int active) {
     const V old = loadWide(state.centre + j, active);
-    store(state.centre + j, active, old + stepToMean(load(state.sums(1) + j), inverse));
+    store(state.centre + j, active, old + load(state.steps + j));
     store(state.steps + j, loadWide(state.centre + j, active) - old);
   });
   moveAll(orders, p, state);
@@ -152,7 +159,7 @@ template <class T>
 void finish(Orders keep, int orders, bool meansGiven, std::int64_t p, LongState<T>& state) {
   const V inverse = 1 / state.weight;
   if (!meansGiven) {
-    overVectors(p, [&](std::int64_t j, int) { store(state.steps + j, stepToMean(load(state.sums(1) + j), inverse)); });
+    findSteps(p, state);
     moveAll(orders, p, state);
   }
   overVectors(p, [&](std::int64_t j, int active) {
@@ -199,7 +206,7 @@ void addLong(Orders keep, bool meansGiven, const Observations<T>& data, std::int
   state.weight = state.squares = 0;
   first = firstWeighted(data, first, end);
   if (first == end) return;
-  if (!meansGiven) guessMeans(data, first, end, state.centre);
+  if (!meansGiven) std::fill_n(state.centre, p, T(0));
   for (int k = 1; k <= orders; ++k) std::fill_n(state.sums(k), (p + lanes<T> - 1) / lanes<T> * lanes<T>, 0.);
   if (state.newProducts != state.products) std::fill_n(state.newProducts, p * p, T(0));
 
@@ -207,14 +214,26 @@ void addLong(Orders keep, bool meansGiven, const Observations<T>& data, std::int
   const auto add = p <= mostFew && (data.rows || products || p < 4) ? addFew<T> : addMany<T>;
   for (std::int64_t next, flushed = first;; first = next) {
     next = std::min<std::int64_t>(end, first + 4096);
-    addWeights(data.weights != nullptr ? data.weights + first : nullptr, next - first, state);
+    State<double, T> added{};
+    addWeights(data.weights != nullptr ? data.weights + first : nullptr, next - first, added);
+    // What weighs next to nothing beside these may lie anywhere, and some of them may, too.
+    const auto isNothing = [&](double weight) { return std::abs(weight) * 1024 <= std::abs(added.weight); };
+    if (!meansGiven && isNothing(state.weight)) {
+      if (isNothing(guessSteps(data, first, next, state)) && data.weights != nullptr)
+        guessSteps(data, std::max_element(data.weights + first, data.weights + next) - data.weights, next, state);
+      moveCentres(orders, p, state);
+    }
+    state.weight += added.weight;
+    state.squares += added.squares;
     add(orders, data, first, next, state);
     if (state.newProducts != state.products && (next == end || next - flushed >= longestSum<T>)) {
       for (std::int64_t i = 0; i < p * p; ++i) state.products[i] += std::exchange(state.newProducts[i], T(0));
       flushed = next;
     }
     if (next == end) break;
-    if (!meansGiven) follow(orders, p, state);
+    if (meansGiven) continue;
+    findSteps(p, state);
+    moveCentres(orders, p, state);
   }
   finish(keep, orders, meansGiven, p, state);
 }
