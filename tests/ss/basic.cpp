@@ -291,7 +291,7 @@ TEST(BasicStatisticsOfLongData, SinglePrecisionKeepsCounting) {
 }
 
 // However far from zero they are. What weighs nothing is nothing, however huge, and the first observations say little
-// if they weigh little. An infinite observation makes the mean infinite, and no NaN.
+// if they weigh little. An infinite observation makes the mean and the averages of powers infinite, and no NaN.
 TEST(BasicStatisticsOfLongData, MeansDontDrift) {
   const std::int64_t n = 100'000;
   for (const std::int64_t p : {1, 3, 21})
@@ -315,7 +315,11 @@ TEST(BasicStatisticsOfLongData, MeansDontDrift) {
           ASSERT_EQ(_gaksSSBasic(&task, moments | matrices, method, withThreads<2>()), 0);
           for (std::int64_t j = 0; j < p; ++j) {
             ASSERT_EQ(s.results[0][j], mean) << p << ' ' << rows << ' ' << method << ' ' << j;
-            if (method == SSMethodFast || mean == INFINITY) continue;
+            if (mean == INFINITY) {
+              ASSERT_EQ(s.results[3][j], mean) << p << ' ' << rows << ' ' << method << ' ' << j;
+              continue;
+            }
+            if (method == SSMethodFast) continue;
             ASSERT_NEAR(s.results[4][j], 2, 1e-4);
             ASSERT_NEAR(s.results[6][j], 6.8, 1e-3);
             ASSERT_NEAR(s.results[7][j], 2, 1e-4);

@@ -91,12 +91,12 @@ void overVectors(std::int64_t p, Visit visit) {
 }
 
 /// Makes sums of weight * (x - centre)^k those about a centre that is higher by a step. Infinite ones stay as they are.
-void move(V weight, V (&sum)[4], V step) {
-  const V d = select(isAny<simd::Infinity | simd::NotANumber>(sum[0]), V(0.), step), first = d * weight;
-  sum[3] = sum[3] - d * (V(4.) * sum[2] - d * (V(6.) * sum[1] - d * (V(4.) * sum[0] - first)));
-  sum[2] = sum[2] - d * (V(3.) * sum[1] - d * (V(3.) * sum[0] - first));
-  sum[1] = sum[1] - d * (V(2.) * sum[0] - first);
-  sum[0] = sum[0] - first;
+void move(V weight, V (&sum)[4], V d) {
+  const V first = d * weight;
+  const V moved[] = {sum[0] - first, sum[1] - d * (V(2.) * sum[0] - first),
+                     sum[2] - d * (V(3.) * sum[1] - d * (V(3.) * sum[0] - first)),
+                     sum[3] - d * (V(4.) * sum[2] - d * (V(6.) * sum[1] - d * (V(4.) * sum[0] - first)))};
+  for (int k = 0; k < 4; ++k) sum[k] = select(isAny<simd::Infinity | simd::NotANumber>(sum[k]), sum[k], moved[k]);
 }
 
 /// Makes all sums those about centres that are higher by the steps.
