@@ -28,16 +28,19 @@ struct FewVariables {
         for (int i = 0; i < whole; i += lanes<T>) store(deviation[j] + i, load(x + i) - mean);
       }
     } else {
-      for (int i = 0; i < whole; i += lanes<T>)
+      for (int i = 0; i < whole; i += lanes<T>) {
+        // Masked loads take up to three times as long. Only behind the last observation there may be nothing to load.
+        const bool isLast = first + i + lanes<T> == data.n;
         for (int j = 0; j < p; j += 4) {
           const T* const x = data.x + (first + i) * p + j;
           const int width = static_cast<int>(std::min<std::int64_t>(p - j, 4));
-          const auto [a, b, c, d] = simd::columns<T>([&](int v) { return x + v * p; }, width);
+          const auto [a, b, c, d] = simd::columns<T>([&](int v) { return x + v * p; }, isLast ? width : 4);
           store(deviation[j] + i, a - centre[j]);
           if (width > 1) store(deviation[j + 1] + i, b - centre[j + 1]);
           if (width > 2) store(deviation[j + 2] + i, c - centre[j + 2]);
           if (width > 3) store(deviation[j + 3] + i, d - centre[j + 3]);
         }
+      }
     }
     for (int j = 0; j < p; ++j)
       for (int i = whole; i < length; ++i)
