@@ -119,6 +119,26 @@ TYPED_TEST(BasicStatistics, EveryMethodLayoutAndSplitAgreesWithTheDefinitions) {
     }
 }
 
+// Observations are added in the same order, a run at a time.
+TYPED_TEST(BasicStatistics, LongDataHaveTheSameBitsInBothLayouts) {
+  using T = TypeParam;
+  for (const std::int64_t p : {3, 4, 7, 20, 150})
+    for (const std::uint64_t estimates : {moments, moments | matrices})
+      for (const std::uint64_t method : {SSMethodFast, SSMethodOnePass, SSMethodTwoPass}) {
+        Sample<T> columns = this->sample(p, 1102, method == SSMethodOnePass), rows = columns;
+        rows.storage = SSStorageRows;
+        rows.x = byRows(columns.x, p);
+        for (Sample<T>* s : {&columns, &rows}) {
+          SSTask task = s->task();
+          ASSERT_EQ(basic(&task, estimates, method, withThreads<1>(), T()), 0);
+          ozt_serv_deallocate(task.basicWorkBuffer);
+        }
+        for (std::size_t k = 0; k < arrayCount; ++k)
+          EXPECT_TRUE(columns.results[k] == rows.results[k])
+              << "result " << k << ", p " << p << ", estimates " << estimates << ", method " << method;
+      }
+}
+
 TYPED_TEST(BasicStatistics, SumsOfATaskGiveTheSameEstimates) {
   using T = TypeParam;
   Sample<T> s = this->sample(4, 500, true);

@@ -14,8 +14,7 @@ double total(Vec<float> x) {
 
 template <class T>
 struct FewVariables {
-  static constexpr int most = 512;  // observations
-  alignas(64) T deviation[mostFew][most], weight[most], weighted[most];
+  alignas(64) T deviation[mostFew][longestRun], weight[longestRun], weighted[longestRun];
   int length;  // of whole rounds; behind the last observation stand zeros
 
   void read(const Observations<T>& data, std::int64_t first, int count, const T* centre) {
@@ -83,13 +82,60 @@ struct FewVariables {
     }
   }
 };
+
+/// Four numbers of each row, from as many rows as a vector has room for.
+Vec<float> fours(const float* const* row, int i) {
+  __m512 x = _mm512_castps128_ps512(_mm_loadu_ps(row[0] + i));
+  x = _mm512_insertf32x4(x, _mm_loadu_ps(row[1] + i), 1);
+  x = _mm512_insertf32x4(x, _mm_loadu_ps(row[2] + i), 2);
+  return _mm512_insertf32x4(x, _mm_loadu_ps(row[3] + i), 3);
+}
+Vec<double> fours(const double* const* row, int i) {
+  return _mm512_insertf64x4(_mm512_castpd256_pd512(_mm256_loadu_pd(row[0] + i)), _mm256_loadu_pd(row[1] + i), 1);
+}
+
+/// By columns a variable has four sums, each of every fourth observation, which are added up in the end. Here they lie
+/// side by side in a vector, and those of other variables behind them.
+template <int vectors, int orders, bool weighted, class T>
+void addFours(const Block<T>& run, int variable, const LongState<T>& state) {
+  constexpr int together = lanes<T> / 4, width = vectors * together;
+  const int left = std::min<int>(run.data.p - variable, width);
+  const T *row[width], *weights[together];
+  alignas(64) T centre[width][4];
+  for (int j = 0; j < width; ++j) {
+    const int from = variable + std::min(j, left - 1);
+    row[j] = run.data.x + from * run.data.n + run.first;
+    std::fill_n(centre[j], 4, state.centre[from]);
+  }
+  if (weighted) std::fill_n(weights, together, run.data.weights + run.first);
+  PowerSums<T, orders> sums[vectors];
+  int i = 0;
+  for (; i + 4 <= run.count; i += 4) {
+    const Vec<T> weight = weighted ? fours(weights, i) : Vec<T>(T(1));
+#pragma GCC unroll 2
+    for (int v = 0; v < vectors; ++v)
+      sums[v].template add<weighted>(fours(row + v * together, i) - load(centre[v * together]), weight);
+  }
+  for (; i < run.count; ++i)
+    for (int v = 0; v < vectors; ++v) {
+      alignas(64) T d[together][4]{};
+      for (int j = 0; j < together; ++j) d[j][0] = row[v * together + j][i] - centre[v * together + j][0];
+      sums[v].template add<weighted>(load(d[0]), weighted ? weights[0][i] : T(1));
+    }
+  for (int k = 0; k < orders; ++k) {
+    alignas(64) T four[width][4];
+    for (int v = 0; v < vectors; ++v) store(four[v * together], sums[v].sum[k]);
+    for (int j = 0; j < left; ++j)
+      state.sums(k + 1)[variable + j] += ((four[j][0] + four[j][1]) + four[j][2]) + four[j][3];
+  }
+}
 }  // namespace
 
 template <class T>
 void addFew(int orders, const Observations<T>& data, std::int64_t first, std::int64_t end, LongState<T>& state) {
   FewVariables<T> variables;
   for (int count; first < end; first += count) {
-    count = static_cast<int>(std::min<std::int64_t>(end - first, variables.most));
+    count = static_cast<int>(std::min<std::int64_t>(end - first, longestRun));
     variables.read(data, first, count, state.centre);
     withOrders(orders, data.weights != nullptr,
                [&]<int known, bool weighted>() { variables.template add<known, weighted>(data.p, state); });
@@ -97,4 +143,19 @@ void addFew(int orders, const Observations<T>& data, std::int64_t first, std::in
 }
 template void addFew(int, const Observations<float>&, std::int64_t, std::int64_t, LongState<float>&);
 template void addFew(int, const Observations<double>&, std::int64_t, std::int64_t, LongState<double>&);
+
+template <class T>
+void addFewRows(int orders, const Observations<T>& data, std::int64_t first, std::int64_t end, LongState<T>& state) {
+  constexpr int together = lanes<T> / 4;
+  withOrders(orders, data.weights != nullptr, [&]<int known, bool weighted>() {
+    const auto add = [&](const Block<T>& run) {
+      for (int j = 0; j < data.p; j += 2 * together)
+        data.p - j > together ? addFours<2, known, weighted>(run, j, state)
+                              : addFours<1, known, weighted>(run, j, state);
+    };
+    overBlocks(data, first, end, add, longestRun);
+  });
+}
+template void addFewRows(int, const Observations<float>&, std::int64_t, std::int64_t, LongState<float>&);
+template void addFewRows(int, const Observations<double>&, std::int64_t, std::int64_t, LongState<double>&);
 }  // namespace ss::basic

@@ -1,6 +1,8 @@
 // Long data: sums about centres, and how these follow the means.
 #include "vs/ss/basic/long_data.hpp"
 
+#include <array>
+#include <bit>
 #include <cmath>
 #include <utility>
 
@@ -21,39 +23,40 @@ void addTo(double* to, Vec<float> x) {
   addTo(to + V::count, wide.second);
 }
 
-template <int orders, bool weighted, class T>
-void addPowers(const Block<T>& block, const LongState<T>& state) {
-  const auto& [data, first, count] = block;
-  overVariables<T, 4>(0, data.p, [&]<int vectors>(std::int64_t variable) [[gnu::noinline]] {
-    Vec<T> centre[vectors];
+/// Adds a run of observations to the sums of some vectors of variables.
+template <int vectors, int orders, bool weighted, class T>
+[[gnu::noinline]] void addRun(const Block<T>& run, std::int64_t variable, const LongState<T>& state) {
+  const auto& [data, first, count] = run;
+  Vec<T> centre[vectors];
 #pragma GCC unroll 4
-    for (int v = 0; v < vectors; ++v) {
-      const std::int64_t j = variable + v * lanes<T>;
-      centre[v] = load(state.centre + j, block.active(j));
-    }
-    PowerSums<T, orders> sums[vectors];
-    const auto add = [&](const Block<T>& part) {
-      PowerSums<T, orders> partial[4];  // they don't wait for one another
-      const T* weights = weighted ? data.weights + part.first : nullptr;
-      overBlock<vectors, 4 / vectors>(
-          part, variable, [&](int i, int v, Vec<T> x) __attribute__((always_inline)) {
-            partial[v].template add<weighted>(x - centre[v % vectors], weighted ? weights[i] : T(1));
-          });
+  for (int v = 0; v < vectors; ++v) {
+    const std::int64_t j = variable + v * lanes<T>;
+    centre[v] = load(state.centre + j, run.active(j));
+  }
+  std::array<PowerSums<T, orders>, 4> sums;  // they don't wait for one another
+  const auto add = [&](const Block<T>& part) {
+    auto partial = sums;  // in registers
+    const T* weights = weighted ? data.weights + part.first : nullptr;
+    overBlock<vectors, 4 / vectors>(
+        part, variable, [&](int i, int v, Vec<T> x) __attribute__((always_inline)) {
+          partial[v].template add<weighted>(x - centre[v % vectors], weighted ? weights[i] : T(1));
+        });
+    sums = partial;
+  };
+  overBlocks(data, first, first + count, add, data.rows ? blockLength : count);
 #pragma GCC unroll 4
-      for (int v = 0; v < 4; ++v) sums[v % vectors].add(partial[v]);
-    };
-    overBlocks(data, first, first + count, add, data.rows ? blockLength : count);
+  for (int v = vectors; v < 4; ++v) sums[v % vectors].add(sums[v]);
 #pragma GCC unroll 4
-    for (int v = 0; v < vectors; ++v)
+  for (int v = 0; v < vectors; ++v)
 #pragma GCC unroll 4
-      for (int k = 0; k < orders; ++k) addTo(state.sums(k + 1) + variable + v * lanes<T>, sums[v].sum[k]);
-  });
+    for (int k = 0; k < orders; ++k) addTo(state.sums(k + 1) + variable + v * lanes<T>, sums[v].sum[k]);
 }
 
 template <class T>
 void addMany(int orders, const Observations<T>& data, std::int64_t first, std::int64_t end, LongState<T>& state) {
-  // As many at a time as the nearest cache holds.
-  const int length = data.rows ? 512 : std::clamp<int>(32768 / sizeof(T) / data.p, blockLength, 512);
+  // By columns, a run is as long as the nearest cache holds. By rows it is no longer, or the bits would differ, but a
+  // variable has some runs one after the other: its numbers lie side by side.
+  const int length = std::clamp<int>(std::bit_floor(32768 / sizeof(T) / data.p), blockLength, longestRun);
   const auto addTheirProducts = [&](const Block<T>& block) {
     overBlocks(data, block.first, block.first + block.count,
                [&](const Block<T>& part) { addProducts(part, Factors<T>(part), state.centre, state.newProducts); });
@@ -61,9 +64,12 @@ void addMany(int orders, const Observations<T>& data, std::int64_t first, std::i
   withOrders(orders, data.weights != nullptr, [&]<int known, bool weighted>() {
     const auto add = [&](const Block<T>& block) {
       if (state.products != nullptr) addTheirProducts(block);
-      addPowers<known, weighted>(block, state);
+      overVariables<T, 4>(0, data.p, [&]<int vectors>(std::int64_t variable) {
+        const auto addNext = [&](const Block<T>& run) { addRun<vectors, known, weighted>(run, variable, state); };
+        overBlocks(data, block.first, block.first + block.count, addNext, length);
+      });
     };
-    overBlocks(data, first, end, add, length);
+    overBlocks(data, first, end, add, data.rows ? longestRun : length);
   });
 }
 
@@ -210,8 +216,8 @@ void addLong(Orders keep, bool meansGiven, const Observations<T>& data, std::int
   for (int k = 1; k <= orders; ++k) std::fill_n(state.sums(k), (p + lanes<T> - 1) / lanes<T> * lanes<T>, 0.);
   if (state.newProducts != state.products) std::fill_n(state.newProducts, p * p, T(0));
 
-  // By columns, few variables without products go as fast in neighbouring lanes.
-  const auto add = p <= mostFew && (data.rows || products || p < 4) ? addFew<T> : addMany<T>;
+  // From four variables on, those without products go faster in neighbouring lanes.
+  const auto add = p > mostFew ? addMany<T> : products || p < 4 ? addFew<T> : data.rows ? addFewRows<T> : addMany<T>;
   for (std::int64_t next, flushed = first;; first = next) {
     next = std::min<std::int64_t>(end, first + 4096);
     State<double, T> added{};

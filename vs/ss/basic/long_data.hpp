@@ -7,9 +7,13 @@
 
 /// Long data: where they lie far from zero, single-precision sums would lose the digits of what is added to them.
 ///
-/// So the sums are those of powers of the deviations from a centre, which follows the mean. Some observations at a time
-/// are added up in the data's own precision, and these sums in double precision: the mean of a million floats is right
-/// to the last place. No observation waits for the running mean of the last one, either, as it does in short data.
+/// So the sums are those of powers of the deviations from a centre, which follows the mean. Some observations at a
+/// time, a run, are added up in the data's own precision, and these sums in double precision: the mean of a million
+/// floats is right to the last place. No observation waits for the running mean of the last one, either, as it does in
+/// short data.
+///
+/// The runs, and the order in which their observations are added, are the same by rows and by columns: here, too, the
+/// layout changes no bit of any result.
 namespace ss::basic {
 
 /// More observations than this are long data.
@@ -49,12 +53,19 @@ template <class T>
 void addLong(Orders keep, bool meansGiven, const Observations<T>& data, std::int64_t first, std::int64_t end,
              LongState<T>& state);
 
+/// No run has more observations.
+constexpr int longestRun = 512;
+
 /// At most so many variables are few: they would leave most lanes empty.
 constexpr std::int64_t mostFew = 8;
 
 /// Adds observations of few variables to the sums of the powers up to `orders`, and to the products.
 template <class T>
 void addFew(int orders, const Observations<T>& data, std::int64_t first, std::int64_t end, LongState<T>& state);
+
+/// The same by rows and without products. The sums are those that neighbouring variables have by columns.
+template <class T>
+void addFewRows(int orders, const Observations<T>& data, std::int64_t first, std::int64_t end, LongState<T>& state);
 
 /// Calls work<orders, weighted>().
 template <class Work>
