@@ -86,13 +86,34 @@ TYPED_TEST(Outliers, AreTheSameInEveryUnit) {
   }
 }
 
-// What rounding leaves of a constant's variance is no unit for its distances.
+// A constant has no distance from its mean, however far from zero it is.
 TYPED_TEST(Outliers, AreFewBesideAConstant) {
   using T = TypeParam;
-  Sample<T> s(3, 200);
   std::mt19937 random;
-  for (T& x : s.x) x = (&x - s.x.data()) % 3 == 1 ? T(4) : std::normal_distribution<T>()(random);
-  for (const T from : {T(1), T(2)}) EXPECT_LT(std::ranges::count(this->find(s, from), T(0)), 20);
+  for (const int n : {300, 3000}) {
+    Sample<T> s(3, n);
+    for (T& x : s.x) x = std::normal_distribution<T>()(random);
+    for (const double constant : {4., 1000.1, 1e9 / 7, 1e18 / 7, 1e18 / 3}) {
+      for (int i = 0; i < n; ++i) s.x[3 * i + 1] = static_cast<T>(constant);
+      for (const T from : {T(1), T(2)})
+        EXPECT_LT(std::ranges::count(this->find(s, from, withThreads<3>()), T(0)), n / 12) << n << ' ' << constant;
+    }
+  }
+}
+
+TYPED_TEST(Outliers, AreFoundInAVariableThatIsAlmostConstant) {
+  using T = TypeParam;
+  Sample<T> s(5, 300);
+  std::mt19937 random;
+  for (T& x : s.x) x = std::normal_distribution<T>()(random);
+  for (int i = 0; i < 300; ++i) {
+    T& x = s.x[5 * i + 1];
+    x = 1 + 4096 * std::numeric_limits<T>::epsilon() * (x + (i < 15 ? 40 : 0));
+  }
+  for (const T from : {T(1), T(2)}) {
+    const auto weights = this->find(s, from);
+    EXPECT_EQ(std::count(weights.begin(), weights.begin() + 15, T(0)), 15) << from;
+  }
 }
 
 TYPED_TEST(Outliers, TakeTheUsualForParametersThatMakeNoSense) {

@@ -33,7 +33,8 @@ Orders ordersToKeep(const Request& request) {
 template <class T>
 class Computation {
  public:
-  Computation(SSTask& task, const Request& request) : task(task), request(request), keep(ordersToKeep(request)) {}
+  Computation(SSTask& task, const Request& request, bool likeLongData)
+      : task(task), request(request), keep(ordersToKeep(request)), longData(likeLongData) {}
   int run(const ThreadingServices* services);
 
  private:
@@ -55,7 +56,7 @@ class Computation {
   Observations<T> data{};
   std::int64_t threads = 1;
   bool tiled = false;  // threads share out the matrix, not the observations, for the products
-  bool longData = false;
+  bool longData;
 
   core::Block<State<T>> states;  // the threads', or one, to which their long ones are added
   LongStates<T> longStates;
@@ -71,7 +72,7 @@ void Computation<T>::plan(std::int64_t maxThreads) {
   // What single precision knows already counts as well: unequal weights for fewer observations than there are.
   const bool goesOn = std::is_same_v<T, float> && accumulated != nullptr && accumulated[0] > 0;
   const T known = goesOn ? accumulated[0] * (accumulated[0] / accumulated[1]) : T(0);
-  longData = known + n > mostOfShortData;
+  longData = longData || known + n > mostOfShortData;
 
   const __int128 steps = static_cast<__int128>(request.wantsMatrix() ? p : 1) * p * n;
   threads = std::min<__int128>({maxThreads, steps >> 13, n >> 4});
@@ -207,15 +208,16 @@ int Computation<T>::run(const ThreadingServices* services) {
 }  // namespace
 
 template <class T>
-int compute(SSTask* task, std::uint64_t estimates, std::uint64_t method, const ThreadingServices* services) {
+int compute(SSTask* task, std::uint64_t estimates, std::uint64_t method, const ThreadingServices* services,
+            bool likeLongData) {
   // The double-precision entry takes the sums also where a method is named beside them.
   Request request;
   if (const int status = readRequest(*task, estimates, method, std::is_same_v<T, double>, request); status != 0)
     return status;
-  return Computation<T>(*task, request).run(services);
+  return Computation<T>(*task, request, likeLongData).run(services);
 }
-template int compute<float>(SSTask*, std::uint64_t, std::uint64_t, const ThreadingServices*);
-template int compute<double>(SSTask*, std::uint64_t, std::uint64_t, const ThreadingServices*);
+template int compute<float>(SSTask*, std::uint64_t, std::uint64_t, const ThreadingServices*, bool);
+template int compute<double>(SSTask*, std::uint64_t, std::uint64_t, const ThreadingServices*, bool);
 }  // namespace ss::basic
 
 int _gakdSSBasic(SSTask* task, std::uint64_t estimates, std::uint64_t method, const ThreadingServices* services) {

@@ -203,8 +203,10 @@ void merge(Orders keep, bool meansGiven, std::int64_t p, const State<From, To>& 
     sum2[j] = std::fma(square, both, sum2[j] + other2);
   }
   for (int k = found; k < keep.averages; ++k)
-    for (std::int64_t j = 0; j < p; ++j)
-      to.average[k][j] = std::fma(from.weight, from.average[k][j], to.weight * to.average[k][j]) * inverse;
+    for (std::int64_t j = 0; j < p; ++j) {
+      const From both = std::fma(from.weight, from.average[k][j], to.weight * to.average[k][j]) * inverse;
+      if (from.average[k][j] != to.average[k][j]) to.average[k][j] = both;  // a constant keeps its value
+    }
   to.weight = sum;
   to.squares += from.squares;
 }

@@ -100,7 +100,7 @@ int findMoments(const Observations<T>& data, const T* weights, std::uint64_t est
   task.mean = {mean};
   task.covariance = task.crossProduct = {matrix};
   task.covarianceStorage = task.crossProductStorage = {&whole};
-  const int status = basic::compute<T>(&task, estimate, SSMethodOnePass, services);
+  const int status = basic::compute<T>(&task, estimate, SSMethodOnePass, services, true);
   const auto isFinite = [](T x) { return std::isfinite(x); };
   if (status != 0 || weights == nullptr || std::all_of(matrix, matrix + data.p * data.p, isFinite)) return status;
 

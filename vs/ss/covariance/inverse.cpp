@@ -91,9 +91,9 @@ int invert(std::int64_t p, T* a, const T* mean) {
   if (!factors) return SSStatusNoMemory;
   T largest = 0;
   for (std::int64_t i = 0; i < p; ++i) {
-    // Where its mean is rounded, a constant has some variance, too. It gets the unit of the largest variance.
-    const T variance = a[i * (p + 1)], rounding = rankTolerance<T> * std::min(T(1), mean[i] * mean[i]);
-    factors[i] = variance > rounding && std::isfinite(variance) ? variance : T(0);
+    // What rounding leaves of a constant's variance is no unit. It gets that of the largest variance.
+    const T variance = a[i * (p + 1)], rounding = 4 * std::numeric_limits<T>::epsilon() * mean[i];
+    factors[i] = variance > rounding * rounding && std::isfinite(variance) ? variance : T(0);
     largest = std::max(largest, factors[i]);
   }
   for (std::int64_t i = 0; i < p; ++i) {
