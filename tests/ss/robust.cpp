@@ -101,6 +101,19 @@ TYPED_TEST(RobustCovariance, IsTheSameFarFromZeroInEveryUnitAndOnAllThreads) {
     }
 }
 
+// Their covariance has no inverse, but rounding may hide that.
+TYPED_TEST(RobustCovariance, TakesVariablesThatAreEqual) {
+  using T = TypeParam;
+  std::mt19937 random;
+  for (int p = 4; p <= 40; ++p) {
+    Robust<T> s(p, 300);
+    for (T& x : s.x) x = std::normal_distribution<T>()(random);
+    for (int i = 0; i < 300; ++i) s.x[p * i + p - 1] = s.x[p * i];
+    EXPECT_EQ(s.run(), 0) << p;
+    EXPECT_NEAR(s.covariance[0], 1, 0.5);
+  }
+}
+
 TYPED_TEST(RobustCovariance, HasParameters) {
   using T = TypeParam;
   auto s = this->hawkinsData(false);

@@ -21,7 +21,7 @@ template <class T>
 constexpr T leastVariance = 1000 * std::numeric_limits<T>::denorm_min();
 
 template <class T>
-int repairRank(std::int64_t p, T* a) {
+int repairRank(std::int64_t p, T* a, T tolerance = rankTolerance<T>) {
   if (p == 1) {
     if (!(a[0] >= -leastVariance<T>)) return SSStatusSingularCovariance;
     if (!(a[0] > 0)) a[0] = leastVariance<T>;
@@ -36,7 +36,7 @@ int repairRank(std::int64_t p, T* a) {
   if (info != 0) return SSStatusEigenvaluesFailed;
   for (std::int64_t i = 0; i < p; ++i) a[i * (p + 1)] = diagonal[i];
 
-  const T zero = rankTolerance<T> * std::min(T(1), eigenvalues[p - 1]);
+  const T zero = tolerance * std::min(T(1), eigenvalues[p - 1]);
   if (!(eigenvalues[0] <= zero)) return 0;
   T* const end = eigenvalues + p;
   const T* const least =
@@ -105,7 +105,8 @@ int invert(std::int64_t p, T* a, const T* mean) {
       for (std::int64_t i = 0; i < p; ++i) a[j * p + i] = a[j * p + i] * factors[i] * factors[j];
   };
   scale();
-  int status = repairRank(p, a);
+  // The more variables, the farther from zero rounding leaves an eigenvalue that should be zero.
+  int status = repairRank(p, a, 16 * p * std::numeric_limits<T>::epsilon());
   if (status == 0) status = invertRegular(p, a);
   scale();
   return status;
