@@ -133,16 +133,20 @@ TYPED_TEST(SpreadOfVariables, HasWeightsAndGivenMeans) {
   EXPECT_NEAR(s.meanDeviation[0], (2 * 1 + 1 + 6) / 4., 1e-6);
 }
 
-// Sums of single precision would lose what deviations are made of. What has no weight may be infinite.
+// Sums about zero would lose what deviations are made of. What has no weight may be huge or infinite.
 TYPED_TEST(SpreadOfVariables, IsTheSameFarFromZero) {
   using T = TypeParam;
   Spread<T> s(1, 60001);
-  for (T& x : s.x) x += 10000;
+  const T centre = sizeof(T) == 8 ? T(1e13) : T(1e4);
+  for (T& x : s.x) x += centre;
   auto others = s.variable(0);
+  for (double& x : others) x -= centre;
   others.pop_back();
+  others.erase(others.begin());
+  s.x.front() = std::numeric_limits<T>::max();
   s.x.back() = INFINITY;
   s.weights.assign(60001, 3);
-  s.weights.back() = 0;
+  s.weights.front() = s.weights.back() = 0;
   SSTask task = s.task();
   ASSERT_EQ(deviations<T>(&task, SSEstimateMeanAbsDeviation, 1, withThreads<1>()), 0);
   EXPECT_NEAR(s.meanDeviation[0], gsl_stats_absdev(others.data(), 1, others.size()), sizeof(T) == 8 ? 1e-12 : 1e-6);

@@ -57,7 +57,14 @@ int computeMeanDeviations(const SSTask& task, const T* means, const ThreadingSer
     for (int v = 0; v < group.count; ++v, x += data.n) {
       const std::int64_t variable = group.variables[v];
       const double mean = means != nullptr ? means[variable] : findMean(x, data, [](double x) { return x; });
-      results[variable] = static_cast<T>(findMean(x, data, [=](double x) { return std::abs(x - mean); }));
+      const auto findDeviation = [&](double rest) {
+        return findMean(x, data, [=](double x) { return std::abs(x - mean - rest); });
+      };
+      double deviation = findDeviation(0);
+      // Beside small deviations, what rounding takes from the mean counts.
+      if (means == nullptr && deviation < 0x1p-20 * std::abs(mean))
+        deviation = findDeviation(findMean(x, data, [=](double x) { return x - mean; }));
+      results[variable] = static_cast<T>(deviation);
     }
   });
 }
