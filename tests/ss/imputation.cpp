@@ -84,7 +84,7 @@ template <class T>
 class Gaussians {
  public:
   Gaussians() {
-    const std::uint32_t seeds[] = {0, 0x40000};
+    const std::uint32_t seeds[] = {1, 0x40000};
     __gakNewStreamEx(&stream, rng::id::MCG59, 2, seeds);
   }
   Gaussians(const Gaussians&) = delete;
@@ -345,6 +345,24 @@ TEST(ImputationOfDoubles, StartsFromTheMostLikelyDistribution) {
   const Vector z = Gaussians<double>().draw(167);
   for (int i = 0; i < 167; ++i)
     ASSERT_NEAR(data.simulated[i], c0 + c1 * x[6 * i] + std::sqrt(squares / n) * z[i], 1e-12) << i;
+}
+
+TYPED_TEST(Imputation, DrawsOtherValuesEachTime) {
+  using T = TypeParam;
+  const int missingValues = 10, imputations = 20;
+  std::vector<T> x = correlated<T>(3, 100, 0);
+  for (int i = 0; i < missingValues; ++i) x[3 * i] = missing<T>;
+  Incomplete<T> data(3, x);
+  data.parameters = {100, 30, T(1e-3), imputations, missingValues};
+  SSTask task = data.task();
+  ASSERT_EQ(impute<T>(&task), 0);
+  for (int a = 0; a < imputations; ++a)
+    for (int b = 0; b < a; ++b) {
+      double square = 0;
+      for (int i = 0; i < missingValues; ++i)
+        square += std::pow(data.simulated[a * missingValues + i] - data.simulated[b * missingValues + i], 2);
+      EXPECT_GT(square / missingValues, 0.1) << a << ' ' << b;
+    }
 }
 
 TYPED_TEST(Imputation, MovesAndGrowsWithTheData) {

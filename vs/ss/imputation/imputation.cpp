@@ -361,8 +361,8 @@ void Imputation<T>::write(T* record) {
 template <class T>
 int Imputation<T>::run() {
   if (const int status = checkParameters(); status != 0) return status;
-  // Always the same stream: equal calls give equal results.
-  constexpr std::uint32_t seeds[] = {0, 0x40000};
+  // Always the same stream: equal calls give equal results. An even start would make its period short.
+  constexpr std::uint32_t seeds[] = {1, 0x40000};
   Stream* created = nullptr;
   const int status = __gakNewStreamEx(&created, rng::id::MCG59, 2, seeds);
   stream.reset(created);
