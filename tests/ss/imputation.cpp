@@ -394,6 +394,23 @@ TYPED_TEST(Imputation, MovesAndGrowsWithTheData) {
   }
 }
 
+// Also where fewer observations miss them than there are such variables.
+TYPED_TEST(Imputation, FillsInConstants) {
+  using T = TypeParam;
+  const int p = 5, n = 100;
+  for (const T constant : {T(0), T(1.1), T(1000.1), T(-1e-9)})
+    for (const int incomplete : {1, 20}) {
+      Incomplete<T> data(p, correlated<T>(p, n, 0));
+      for (int i = 0; i < n; ++i) std::fill_n(&data.x[i * p + 2], 3, i < incomplete ? missing<T> : constant);
+      data.x.back() = data.x[(n - 1) * p] = missing<T>;
+      data.parameters = {50, 10, T(0.001), 3, T(3 * incomplete + 2)};
+      SSTask task = data.task();
+      ASSERT_EQ(impute<T>(&task), 0) << constant << ' ' << incomplete;
+      for (int i = 0; i < n; ++i)
+        for (int j = 2; j < p; ++j) ASSERT_NEAR(data.x[i * p + j], constant, constant == 0 ? 1e-12 : 0) << constant;
+    }
+}
+
 TEST(ImputationOfDoubles, ReadsItsParameters) {
   const std::vector<double> x = correlated<double>(3, 100, 0.2);
   const double count = std::ranges::count_if(x, isMissing<double>);

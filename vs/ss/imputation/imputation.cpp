@@ -73,6 +73,7 @@ class Imputation {
   bool allocate();
   void load();
   void findUnits();
+  void fit();
   void estimate();
   int complete(Stream* stream);
   void condition(const Pattern& pattern);
@@ -93,6 +94,7 @@ class Imputation {
   IncompleteData<T> data;
   SweepMatrix observedSums, sums, model, previous;
   core::Block<double> units;  // the constant's, 1, and the variables'
+  core::Block<bool> steady;   // the variables whose missing values can but be like the others, which are all equal
   core::Block<bool> given;    // the variables that are swept into the model
   Prior prior;
   std::int64_t blockRows = 0;  // that are worked on together
@@ -134,11 +136,12 @@ bool Imputation<T>::allocate() {
   for (core::Block<double>* block : {&prior.scale, &root, &draws, &covariance})
     if (!(*block = core::allocate<double>(p * p))) return false;
   units = core::allocate<double>(width);
+  steady = core::allocate<bool>(width);
   given = core::allocate<bool>(width);
   prior.mean = core::allocate<double>(p);
   noise = core::allocate<T>(blockRows * p);
   zeros = core::allocate<T>(p);
-  return units && given && prior.mean && noise && zeros && data.read(Observations<T>::of(task));
+  return units && steady && given && prior.mean && noise && zeros && data.read(Observations<T>::of(task));
 }
 
 /// The sums of what there is, and what the caller knows beforehand.
@@ -180,11 +183,24 @@ void Imputation<T>::findUnits() {
     for (std::int64_t k = pattern.missing; k <= p; ++k) units[pattern.variables[k]] += pattern.count;
   units[0] = 1;
   for (std::int64_t j = 1; j <= p; ++j) {
-    // A constant has no deviation but that of its mean, which may be rounded.
-    const double least = std::numeric_limits<T>::epsilon() * std::abs(data.mean(j - 1));
-    const double deviation = std::max(std::sqrt(observedSums(j, j) / units[j]), least);
-    const bool isUnit = deviation > 0 && std::isfinite(deviation);
-    units[j] = isUnit ? std::exp2(4 * std::round(std::log2(deviation) / 4)) : 1;
+    const double square = observedSums(j, j), count = units[j], mean = std::abs(data.mean(j - 1));
+    steady[j] = square == 0 && count > 1 && count < observedSums(0, 0);
+    // Equal values have no deviation but what rounding would make of one.
+    const double least = std::numeric_limits<T>::epsilon() * (mean > 0 ? mean : 1);
+    const double deviation = std::max(std::sqrt(square / count), least);
+    units[j] = std::isfinite(deviation) ? std::exp2(4 * std::round(std::log2(deviation) / 4)) : 1;
+  }
+}
+
+/// Makes the model the distribution of the completed data. A steady variable keeps a variance of its own, too small to
+/// be seen: else nothing could be drawn for it, nor for several of them together.
+template <class T>
+void Imputation<T>::fit() {
+  model.fit(sums);
+  for (std::int64_t j = 1; j <= p; ++j) {
+    if (!steady[j]) continue;
+    for (std::int64_t i = 0; i <= p; ++i) model(i, j) = 0;
+    model(j, j) = leastPart * units[j] * units[j];
   }
 }
 
@@ -209,7 +225,7 @@ void Imputation<T>::condition(const Pattern& pattern) {
     model.sweep(j);
     given[j] = !given[j];
   };
-  const auto isFree = [this](std::int32_t j) { return model(j, j) > leastPart * units[j] * units[j]; };
+  const auto isFree = [this](std::int32_t j) { return !steady[j] && model(j, j) > leastPart * units[j] * units[j]; };
   const std::int32_t* const variables = pattern.variables;
   for (std::int32_t k = 0; k < pattern.missing; ++k)
     if (given[variables[k]]) sweep(variables[k]);
@@ -280,7 +296,7 @@ void Imputation<T>::estimate() {
   for (std::int64_t i = 0; i < most; ++i) {
     previous.copy(model);
     complete(nullptr);
-    model.fit(sums);
+    fit();
     if (model.distance(previous, units.get()) < tolerance) break;
   }
 }
@@ -306,7 +322,7 @@ int Imputation<T>::drawDistribution() {
   const double n = sums(0, 0), weight = n + prior.weight, both = n * prior.weight / weight;
   double* const scale = prior.scale.get();
   double* const mean = prior.mean.get();
-  model.fit(sums);
+  fit();
   for (std::int64_t i = 0; i < p; ++i)
     for (std::int64_t j = 0; j <= i; ++j)
       scale[i * p + j] += n * model(i + 1, j + 1) + both * (model(0, i + 1) - mean[i]) * (model(0, j + 1) - mean[j]);

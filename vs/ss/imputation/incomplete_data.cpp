@@ -54,7 +54,8 @@ bool IncompleteData<T>::read(const Observations<T>& data) {
     const T x = data.x[index(i, j)];
     const bool missing = isMissing(x);
     masks[i * words + j / 64] |= std::uint64_t{missing} << (j % 64);
-    sums[j] += missing ? 0 : x;
+    if (counts[j] == 0) means[j] = x;  // sums go from the first value: the mean of equal ones is exact
+    sums[j] += missing ? 0 : double{x} - means[j];
     counts[j] += !missing;
   };
   if (byRows)
@@ -64,7 +65,7 @@ bool IncompleteData<T>::read(const Observations<T>& data) {
     for (std::int64_t i = 0; i < n; ++i)
       for (std::int64_t j = 0; j < p; ++j) look(i, j);
   for (std::int64_t j = 0; j < p; ++j) {
-    means[j] = static_cast<T>(sums[j] / counts[j]);
+    means[j] = static_cast<T>(means[j] + sums[j] / counts[j]);
     if (!std::isfinite(means[j])) means[j] = 0;
   }
 
