@@ -1,6 +1,8 @@
 // Memory, environment, locks and processor questions.
+#include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
@@ -10,8 +12,13 @@
 #include "platform/export.hpp"
 
 OZT_EXPORT void* ozt_serv_allocate(std::size_t size, std::size_t alignment) {
+  // The C library maps blocks from 32 MiB on anew each time. In small pages that may take longer than their use.
+  const bool isMapped = size >= 32 << 20;
+  constexpr std::size_t hugePage = 2 << 20;
   void* block = nullptr;
-  return posix_memalign(&block, alignment, size) == 0 ? block : nullptr;
+  if (posix_memalign(&block, isMapped ? std::max(alignment, hugePage) : alignment, size) != 0) return nullptr;
+  if (isMapped) madvise(block, size, MADV_HUGEPAGE);
+  return block;
 }
 
 OZT_EXPORT void ozt_serv_deallocate(void* block) { std::free(block); }
