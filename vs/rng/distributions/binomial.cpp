@@ -136,7 +136,7 @@ int binomial(Stream* stream, int n, std::int32_t* r, const Binomial& b) {
     const Setup::Table& table = setup->table;
     const int mode = static_cast<int>(b.mean);
     status = byInversion(stream, n, r, {table.f, static_cast<std::size_t>(mode + 32)}, mode,
-                         [&](int k) { return table.a / k - table.odds; });
+                         ShortTail{[&](int k) { return table.a / k - table.odds; }});
   }
   if (status < 0) return status;
   for (int i = 0; i < n; ++i) {

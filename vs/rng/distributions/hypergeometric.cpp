@@ -147,7 +147,8 @@ int hypergeometric(Stream* stream, int n, std::int32_t* r, const Hypergeometric&
     const Table* const t = setUp<Table>(stream, h, offsetof(Table, f) + sizeof(double) * (std::uint32_t(h.most) + 1));
     if (t == nullptr) return RngStatusNoMemory;
     // The table ends in 1.
-    status = byInversion(stream, n, r, {t->f, static_cast<std::size_t>(t->count)}, h.mode, [](int) { return 0; });
+    status =
+        byInversion(stream, n, r, {t->f, static_cast<std::size_t>(t->count)}, h.mode, ShortTail{[](int) { return 0; }});
   } else {
     const Hat* const hat = setUp<Hat>(stream, h, sizeof(Hat));
     if (hat == nullptr) return RngStatusNoMemory;

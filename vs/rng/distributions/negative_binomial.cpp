@@ -201,7 +201,7 @@ int fromTable(Stream* stream, int n, std::int32_t* r, const NegativeBinomial& b,
     setup.p = b.p;
   }
   return byInversion(stream, n, r, {table, static_cast<std::size_t>(count)}, mode,
-                     [=](int k) { return (b.a + k - 1) * b.q / k; });
+                     ShortTail{[=](int k) { return (b.a + k - 1) * b.q / k; }});
 }
 
 /// For each result a gamma number is the mean of a Poisson number.

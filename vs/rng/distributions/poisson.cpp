@@ -93,7 +93,7 @@ int exact(Stream* stream, int n, std::int32_t* r, double lambda) {
     return underHat(stream, n, r, Hat(*setup, lambda));
   }
   return byInversion(stream, n, r, setup->makeTable(lambda), static_cast<int>(lambda),
-                     [=](int k) { return lambda / k; });
+                     ShortTail{[=](int k) { return lambda / k; }});
 }
 
 // The approximate method. A result is what a continuous function, fitted to the quantiles, has before the decimal
