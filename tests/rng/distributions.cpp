@@ -174,8 +174,8 @@ Table distributions() {
     all.push_back({named("PoissonVarying", {mean}), each, {poisson, {{mean, mean}}, 0.003}, Integer});
   }
 
-  const double negativeBinomials[][2] = {{3, 0.5},  {0.5, 0.05}, {1, 0.01},   {50, 0.3},
-                                         {5, 0.01}, {1e5, 0.1},  {2.1, 1e-4}, {1.9, 0.005}};
+  const double negativeBinomials[][2] = {{3, 0.5},   {0.5, 0.05}, {1, 0.01},    {50, 0.3},  {5, 0.01},
+                                         {1e5, 0.1}, {2.1, 1e-4}, {1.9, 0.005}, {0.5, 1e-5}};
   for (const auto& [a, p] : negativeBinomials) {
     const auto negativeBinomial = [a = a, p = p](double k) {
       return std::exp(std::lgamma(k + a) - std::lgamma(a) - std::lgamma(k + 1) + a * std::log(p) + k * std::log1p(-p));
@@ -402,6 +402,10 @@ TEST(Transformations, FollowTheirFormulas) {
       {draw(_gakiRngGeometric, 0, 1e-9), {0.5, 0}, {693147200, INT_MAX}},
       {draw(_gakiRngGeometric, 0, 1e-20), {0.5, 1}, {INT_MAX, INT_MAX}},
       {draw(_gakiRngNegbinomial, 0, 1, 0.01), {0.5, 0.999, 0, 0.015}, {68, 687, 0, 1}},
+      {draw(_gakiRngNegbinomial, 0, 1, 1e-5), {0.5, 0.9, 0.99, 0, 2e-5}, {69314, 230257, 460514, 0, 2}},
+      {draw(_gakiRngNegbinomial, 0, 1, 1e-12), {0.5, 1e-4, 1}, {INT_MAX, 100005000, INT_MAX}},
+      {draw(_gakiRngNegbinomial, 0, 0.3, 1e-16), {0.5, 0.999}, {INT_MAX, INT_MAX}},
+      {draw(_gakiRngNegbinomial, 0, 2e5, 1e-11), {0.5, 0.999}, {INT_MAX, INT_MAX}},
   };
   std::vector<double> r;
   for (const auto& c : cases) {

@@ -8,7 +8,6 @@
 ///
 /// A request gives the same numbers whether it is made in one call or in several, with these exceptions:
 /// - multinomial vectors of up to 512 categories, as many are drawn together;
-/// - negative binomial numbers with an a below 2 whose mean and 1 / p add up to 63,200 or more;
 /// - the last digits of Gaussian numbers by GaussianBoxMuller2, and of lognormal numbers and vectors made from them;
 /// - the 32nd bit of quasi-random numbers, which is 0 unless several threads make them.
 

@@ -1,5 +1,5 @@
-// Negative binomial numbers, of a real shape a: by inversion of the distribution function up to a mode of 100, by
-// rejection from there on, and as Poisson numbers of gamma means where inversion would have to go too far.
+// Negative binomial numbers, of a real shape a: by inversion of the distribution function up to a mode of 100, and by
+// rejection from there on wherever there is room for a hat.
 #include <cstddef>
 
 #include "vs/rng/distributions/cumulative.hpp"
@@ -184,10 +184,84 @@ int fromHat(Stream* stream, int n, std::int32_t* r, const NegativeBinomial& b, c
   return underHat(stream, n, r, points);
 }
 
+/// The tail of a small p: it goes on for up to millions of integers, too many to add up.
+///
+/// With w = k + a / 2 and d = a - 1 the probability of k is proportional to
+///     f = w^d q^w (1 - d (d^2 - 1) / 24 / w^2 + ...).
+/// It is also the integral of f - f'' / 24 + ... from w - 1/2 to w + 1/2, so F(k) is that up to w + 1/2. It is taken
+/// over ln w by Euler and Maclaurin's formula, at nodes in equal steps; around each node w is a Taylor polynomial of F.
+///
+/// Beside exact distribution functions 9 of a million results around 200,000 were off, by 1, and hardly any smaller
+/// ones. Results of many millions are off by some billionths of their size.
+struct LongTail {
+  double a, p;
+
+  void operator()(std::span<const double> f, const Open& open, std::int32_t* r) const {
+    constexpr int nodes = 512;
+    constexpr double largest = 0x1.2p31;  // beyond all integers, by more than a step
+    if (f.back() == 0) {                  // so are all results
+      for (int j = 0; j < open.count; ++j) r[open.place[j]] = std::numeric_limits<std::int32_t>::max();
+      return;
+    }
+    double lnQ = -p;
+    ln1p(1, &lnQ, vm::HA);
+    const double rate = -lnQ, d = a - 1, end = 60 / rate;  // e^-60 is nothing
+    const double first = f.size() - 1 + a / 2, h = __gakdLn(std::min(end, largest) / first) / nodes;
+
+    // The density of ln w, in units of the first one.
+    alignas(64) double w[nodes], density[nodes], below[nodes];
+    for (int i = 0; i < nodes; ++i) w[i] = h * i;
+    exp(nodes, w, vm::LA);
+    for (int i = 0; i < nodes; ++i) {
+      w[i] *= first;
+      density[i] = a * h * i - rate * (w[i] - first);
+    }
+    exp(nodes, density, vm::LA);
+    const double c1 = rate * d / 12, c2 = -d * (d - 1) * (d + 2) / 24;  // of f - f'' / 24
+    for (int i = 0; i < nodes; ++i) density[i] *= 1 + (c1 + c2 / w[i]) / w[i];
+
+    // What the sum over the nodes before w lacks of the integral up to w, in units of the density there. By ln w the
+    // density has the derivative g times itself, g has -x and x has x.
+    const auto rest = [=, this](double w) {
+      const double x = rate * w, g = a - x;
+      return h * (1 / 2. - h / 12 * (g - h * h / 60 * (g * (g * g - 3 * x) - x)));
+    };
+    double sum = -density[0] * rest(first);
+    for (int i = 0; i < nodes; i += 2) {  // two at once wait only once for the sum before them
+      below[i] = sum;
+      below[i + 1] = sum + h * density[i];
+      sum += h * (density[i] + density[i + 1]);
+    }
+    // The unit follows from what the table leaves or, if the nodes end before the tail, from its last probability.
+    const double probability = f.back() - f[f.size() - 2];
+    const double start = f.back() - probability * (1 / 2. + (d / first - rate) / 8);  // up to w, not w + 1/2
+    const double unit =
+        end < largest ? (1 - start) / sum : probability * first / (1 - d * (d * d - 1) / 24 / (first * first));
+    for (int i = 0; i < nodes; ++i) {
+      below[i] = start + unit * below[i];
+      density[i] *= unit;
+    }
+
+    int node[inversionBlock];
+    countUpTo(nodes, below + 1, open.count, open.u, node);
+    for (int j = 0; j < open.count; ++j) {
+      const int i = node[j];
+      const double t = (open.u[j] - below[i]) / density[i] - rest(w[i]);
+      // The n-th derivative of w by t is w times p1 = 1, p2, ..., each being (1 - n g) times the one before it, pn, and
+      // the derivative of that by ln w.
+      const double x = rate * w[i], g = a - x, p2 = 1 - g, p3 = (1 - 2 * g) * p2 + x,
+                   p4 = (1 - 3 * g) * p3 + 4 * x * p2,
+                   p5 = (1 - 4 * g) * p4 + x * (3 * p3 + 4 * (2 - 3 * g) * p2 + 4 * x);
+      const double growth = t * (1 + t / 2 * (p2 + t / 3 * (p3 + t / 4 * (p4 + t / 5 * p5))));
+      r[open.place[j]] = toInteger(w[i] * (1 + std::clamp(growth, -h, h)) + (0.5 - a / 2));
+    }
+  }
+};
+
 int fromTable(Stream* stream, int n, std::int32_t* r, const NegativeBinomial& b, Setup& setup) {
   // Other programs take what is kept for a hat where the mode is 100 or more.
-  double ownTable[164], *const table = b.mode < 100 ? setup.table : ownTable;
-  const int mode = static_cast<int>(std::clamp(b.mode, 0., 99.)), count = mode + 64;
+  double ownTable[64], *const table = b.mode < 100 ? setup.table : ownTable;
+  const int mode = b.mode < 100 ? static_cast<int>(std::max(b.mode, 0.)) : 0, count = mode + 64;
   if (table == ownTable || !setup.isFor(b)) {
     double probability = b.p, sum = 0;
     pow(1, &probability, b.a, vm::HA);
@@ -200,22 +274,10 @@ int fromTable(Stream* stream, int n, std::int32_t* r, const NegativeBinomial& b,
     setup.a = b.a;
     setup.p = b.p;
   }
-  return byInversion(stream, n, r, {table, static_cast<std::size_t>(count)}, mode,
-                     ShortTail{[=](int k) { return (b.a + k - 1) * b.q / k; }});
-}
-
-/// For each result a gamma number is the mean of a Poisson number.
-int fromMeans(Stream* stream, int n, std::int32_t* r, const NegativeBinomial& b) {
-  constexpr int block = 1024;
-  const double shape = std::clamp(b.a, 1e-30, 1e30), scale = b.mean / shape;
-  return inBlocks(block, n, r, [=](std::int32_t* r, int m) {
-    alignas(64) float x[block];
-    alignas(64) double means[block];
-    const int status = gammaNumbers(stream, m, x, shape, scale);
-    if (status < 0) return status;
-    std::copy_n(x, m, means);
-    return _gakiRngPoissonV(0, stream, m, r, means);
-  });
+  const std::span<const double> f = {table, static_cast<std::size_t>(count)};
+  // From here on the nodes of a long tail take less time than adding up.
+  if (b.mode >= 100 || b.p < 0.002) return byInversion(stream, n, r, f, mode, LongTail{b.a, b.p});
+  return byInversion(stream, n, r, f, mode, ShortTail{[=](int k) { return (b.a + k - 1) * b.q / k; }});
 }
 
 int negativeBinomial(Stream* stream, int n, std::int32_t* r, const NegativeBinomial& b) {
@@ -223,8 +285,7 @@ int negativeBinomial(Stream* stream, int n, std::int32_t* r, const NegativeBinom
   if (setup == nullptr) return RngStatusNoMemory;
   if (b.mode >= 100)
     if (const Pieces pieces(b); pieces.areSound()) return fromHat(stream, n, r, b, pieces, *setup);
-  // Inversion takes as long as results go far. For a = 1 this bound is a deviation of 31,600.
-  return b.mean + 1 / b.p < 63200 ? fromTable(stream, n, r, b, *setup) : fromMeans(stream, n, r, b);
+  return fromTable(stream, n, r, b, *setup);
 }
 
 }  // namespace
