@@ -510,6 +510,20 @@ TEST(Families, HaveTheirMomentsForAnyParameters) {
     }
 }
 
+// The hat of negative binomial numbers has pieces that meet between two results, which are 64 apart here.
+TEST(Hats, HaveNoSeams) {
+  constexpr double a = 1e9, p = 0.6;
+  constexpr int n = 4000000;
+  const StreamPtr stream = newStream(rng::id::MT19937, {3});
+  std::vector<double> x;
+  ASSERT_EQ(draw(_gakiRngNegbinomial, 0, a, p)(stream.get(), n, x), 0);
+  for (const double k : {666600000., 666633344., 666700032., 666733312., 666733376.}) {
+    const double probability =
+        64 * std::exp(std::lgamma(k + a) - std::lgamma(a) - std::lgamma(k + 1) + a * std::log(p) + k * std::log1p(-p));
+    EXPECT_NEAR(std::ranges::count(x, k), n * probability, 5 * std::sqrt(n * probability)) << k;
+  }
+}
+
 // A stream keeps what follows from the parameters of its last numbers.
 TEST(SetUps, BelongToTheirParameters) {
   const Draw draws[] = {

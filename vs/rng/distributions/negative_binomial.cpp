@@ -145,21 +145,25 @@ struct FivePieces {
   float mode;
   Probabilities probabilities;
   Hat<float> hat;
+  struct {
+    float left, rightSide, leftSide, rightTail, leftTail;
+  } lost = {};  // by rounding where the pieces lie
 
   explicit FivePieces(const NegativeBinomial& b) : mode(std::trunc(b.mode)), probabilities(b, mode) {}
 
   Points points(Singles u, Singles v) const {
     const auto upTo = [&](int piece) { return u <= Singles(hat.shares[piece]); };
-    const auto side = [&](const Hat<float>::Trapezoid& t) {
+    const auto side = [&](const Hat<float>::Trapezoid& t, float lost) {
       const Singles z = sqrt(u * t.alpha + t.beta);
-      return Points{t.end - z * t.width, v * z * t.height};
+      return Points{lost - z * t.width + t.end, v * z * t.height};
     };
-    const auto tail = [&, lnV = lnOfUniform(v)](const Hat<float>::Tail& t, float begin) {
-      return Points{lnV * t.lnRatioInverse + t.start, (u - begin) * v * t.height};
+    const auto tail = [&, lnV = lnOfUniform(v)](const Hat<float>::Tail& t, float lost, float begin) {
+      return Points{lnV * t.lnRatioInverse + lost + t.start, (u - begin) * v * t.height};
     };
-    Points p = select(upTo(3), tail(hat.rightTail, hat.shares[2]), tail(hat.leftTail, hat.shares[3]));
-    p = select(upTo(2), select(upTo(1), side(hat.rightSide), side(hat.leftSide)), p);
-    return select(upTo(0), {u * hat.area + hat.left, v}, p);
+    Points p = select(upTo(3), tail(hat.rightTail, lost.rightTail, hat.shares[2]),
+                      tail(hat.leftTail, lost.leftTail, hat.shares[3]));
+    p = select(upTo(2), select(upTo(1), side(hat.rightSide, lost.rightSide), side(hat.leftSide, lost.leftSide)), p);
+    return select(upTo(0), {u * hat.area + lost.left + hat.left, v}, p);
   }
   Doubles logarithm(Doubles d) const { return probabilities.logarithm(d); }
 };
@@ -177,10 +181,17 @@ int fromHat(Stream* stream, int n, std::int32_t* r, const NegativeBinomial& b, c
     setup.p = b.p;
   }
   FivePieces points(b);
-  if (isLarge)
-    points.hat = setup.largeHat;
-  else
+  if (isLarge) {
+    const Hat<double>& exact = setup.largeHat;
+    const Hat<float>& hat = points.hat = exact;
+    points.lost = {static_cast<float>(exact.left - hat.left),
+                   static_cast<float>(exact.rightSide.end - hat.rightSide.end),
+                   static_cast<float>(exact.leftSide.end - hat.leftSide.end),
+                   static_cast<float>(exact.rightTail.start - hat.rightTail.start),
+                   static_cast<float>(exact.leftTail.start - hat.leftTail.start)};
+  } else {
     points.hat = setup.hat;
+  }
   return underHat(stream, n, r, points);
 }
 
