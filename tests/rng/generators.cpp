@@ -292,6 +292,8 @@ TEST_P(EveryGenerator, DealsItsNumbersOutToLeapfrogStreams) {
 
 TEST_P(EveryGenerator, GoesOnWhenCopiedOrSavedAndLoaded) {
   StreamPtr original = stream(), state = stream();
+  __gakLeapfrogStream(original.get(), 5, 6);  // both where it can
+  __gakSkipAheadStream(original.get(), 1000000);
   numbers<double>(original, 1003, 0, 1);
   Stream* copy = nullptr;
   ASSERT_EQ(__gakCopyStream(&copy, original.get()), 0);

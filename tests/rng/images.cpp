@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/rng/support/streams.hpp"
+#include "vs/rng/engine.hpp"
 
 namespace {
 
@@ -116,6 +117,28 @@ TEST(Images, WithFaultyFieldsAreRefused) {
     loadFromMemory(image, c.fromMemory);
   }
   loadFromFile(handmade(2, ChunkHypergeometric, 0, std::vector<char>(16)), RngStatusBadFileFormat);
+}
+
+// Distributions that look for another number would do so for ever.
+TEST(Images, WhoseNumbersWouldAllBeZeroAreRefused) {
+  const auto expectRefused = [](Image image, std::size_t offset, std::size_t bytes) {
+    std::fill_n(image.begin() + offset, bytes, 0);
+    loadFromFile(image, RngStatusBadFileFormat);
+  };
+  constexpr std::size_t state = 20;
+  const struct {
+    int identifier;
+    std::size_t bytes;
+  } cases[] = {{rng::id::MCG31M1, 4},       {rng::id::MCG59, 8},       {rng::id::MRG32K3A, 12},      {rng::id::WH, 4},
+               {rng::id::MT19937, 4 * 624}, {rng::id::MT2203, 4 * 69}, {rng::id::SFMT19937, 4 * 624}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.identifier);
+    expectRefused(save(newStream(c.identifier)), state, c.bytes);
+  }
+
+  const Image image = save(newStream(rng::id::MCG59));
+  expectRefused(image, image.size() - sizeof(Engine) + 64, 8);  // where the next real numbers begin
+  expectRefused(image, state + 8, 1);                           // an even multiplier, whose powers come to 0
 }
 
 // A key from an image lets streams share only what none of them writes to.

@@ -93,7 +93,7 @@ struct MersenneTwister : Stream {
     return RngStatusOk;
   }
 
-  int restore(bool) { return window.read <= N ? RngStatusOk : RngStatusBadFileFormat; }
+  int restore(bool) { return window.read <= N && !window.isZero() ? RngStatusOk : RngStatusBadFileFormat; }
 
   int words(std::uint32_t* r, int n) {
     for (int count; n > 0; r += count, n -= count) {

@@ -43,9 +43,11 @@ struct MRG32K3A : Stream {
     std::uint32_t* word = x[0];
     for (std::size_t i = 0; i < 6; ++i) word[i] = (i < seeds.size() ? seeds[i] : 1) % mrg32k3a[i / 3].m;
     for (auto& terms : x)
-      if (terms[0] == 0 && terms[1] == 0 && terms[2] == 0) terms[0] = 1;
+      if (isZero(terms)) terms[0] = 1;
     return RngStatusOk;
   }
+
+  int restore(bool) { return isZero(x[0]) || isZero(x[1]) ? RngStatusBadFileFormat : RngStatusOk; }
 
   int skip(std::uint64_t count) { return skip(1, &count); }
 
@@ -70,6 +72,9 @@ struct MRG32K3A : Stream {
   }
 
  private:
+  /// Zeros are followed by nothing else.
+  static bool isZero(const std::uint32_t (&terms)[3]) { return terms[0] == 0 && terms[1] == 0 && terms[2] == 0; }
+
   template <class Output, class T>
   int deliver(const Output& output, T* r, int n) {
     Real last[2];

@@ -116,10 +116,15 @@ struct Multiplicative : Stream {
     x %= M::modulus;
     multiplier %= M::modulus;
     if (multiplier == 0) multiplier = M::multiplier;
+    // Powers of MCG59's multiplier are 1 mod 4. Others may lead to 0 or back to the same few numbers, and a
+    // distribution that refuses these would draw for ever.
+    const bool isPower = M::modulus % 2 != 0 || multiplier % 4 == 1;
+    if (x == 0 || !isPower) return RngStatusBadFileFormat;
     Engine* engine = findEngine();
     if (engine == nullptr) return addEngine();
-    if (engine->generator != M::number) return RngStatusBadFileFormat;
-    *engine = engineAt<M>(engine->pending.v[0] % M::modulus, multiplier);
+    const std::uint64_t pending = engine->pending.v[0] % M::modulus;
+    if (engine->generator != M::number || pending == 0) return RngStatusBadFileFormat;
+    *engine = engineAt<M>(pending, multiplier);
     return RngStatusOk;
   }
 

@@ -69,7 +69,7 @@ struct SFMT19937 : Stream {
 
   int restore(bool) {
     const bool valid = window.read <= N && window.read % width == 0 && next <= end && end < width;
-    return valid ? RngStatusOk : RngStatusBadFileFormat;
+    return valid && !window.isZero() ? RngStatusOk : RngStatusBadFileFormat;
   }
 
   int words(std::uint32_t* r, int n) {

@@ -103,11 +103,12 @@ struct WichmannHill : Stream {
     return n > 0 ? deliver(Fractions<T>{double{b - a}, double{a}, n < 16}, r, n) : RngStatusOk;
   }
 
-  /// Doubles hold products of reduced numbers only.
+  /// Doubles hold products of reduced numbers only. A 0 among them would stay for ever.
   int restore(bool) {
+    bool valid = true;
     for (int i = 0; i < 4; ++i)
-      for (std::uint32_t* word : {&x[i], &multiplier[i]}) *word %= _gak_WH_M[memberOf(*this)][i];
-    return RngStatusOk;
+      for (std::uint32_t* word : {&x[i], &multiplier[i]}) valid &= (*word %= _gak_WH_M[memberOf(*this)][i]) != 0;
+    return valid ? RngStatusOk : RngStatusBadFileFormat;
   }
 
  private:

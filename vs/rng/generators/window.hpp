@@ -21,6 +21,9 @@ struct Window {
   std::uint32_t word[N];
   std::uint32_t read;
 
+  /// Then all words after them are zeros, too.
+  bool isZero() const { return std::ranges::count(word, 0u) == N; }
+
   /// The N words that begin n <= N words further on. They may replace this window's.
   template <class Recurrence>
   void ahead(const Recurrence& next, int n, std::uint32_t* result) const {
