@@ -40,10 +40,10 @@ double lnOfComplement(double x, double lnOfDifference) {
 }
 
 /// Atkinson and Whittaker's switching methods, for p < 1: a candidate comes from x^(p - 1) on [0, t] with probability
-/// w, else from (1 - x)^(q - 1) on [t, 1]. The other factor of the density decides over it, in units of its greatest
-/// value there, which is (1 - t)^(q - 1) for q < 1, else 1.
-auto switching(double p, double q, double t, double w) {
-  const double lnT = __gakdLn(t), lnRest = ln1p(-t), lnW = __gakdLn(w), lnNotW = __gakdLn(1 - w);
+/// w, else from (1 - x)^(q - 1) on [t, 1]. lnRest is ln(1 - t). The other factor of the density decides over it, in
+/// units of its greatest value there, which is (1 - t)^(q - 1) for q < 1, else 1.
+auto switching(double p, double q, double t, double lnRest, double w) {
+  const double lnT = __gakdLn(t), lnW = __gakdLn(w), lnNotW = __gakdLn(1 - w);
   return [=, lnGreatest = q < 1 ? lnRest : 0, pInverse = 1 / p, qInverse = 1 / q](int m, double* u, double* v) {
     // x is the candidate on the left, and its distance from 1 on the right.
     alignas(64) double x[pairsInBlock], rest[pairsInBlock], lnOfRest[pairsInBlock];
@@ -65,13 +65,13 @@ auto switching(double p, double q, double t, double w) {
 }
 auto atkinsonWhittaker(double p, double q) {
   const double left = __gakdSqrt(p * (1 - p)), right = __gakdSqrt(q * (1 - q)), t = left / (left + right);
-  return switching(p, q, t, t * q / (t * q + p * (1 - t)));
+  return switching(p, q, t, ln1p(-t), t * q / (t * q + p * (1 - t)));
 }
 auto atkinson(double p, double q) {
-  const double t = (1 - p) / (q + (1 - p));
-  double rest = q * ln1p(-t);
+  const double t = (1 - p) / (q + (1 - p)), lnRest = ln1p(-t);
+  double rest = q * lnRest;
   exp(1, &rest, vm::HA);
-  return switching(p, q, t, q * t / (p * rest + q * t));
+  return switching(p, q, t, lnRest, q * t / (p * rest + q * t));
 }
 
 /// Cheng's algorithm BB, for shapes above 1: p e^y / (p e^y + q) with a logistic y. The test would be a small
