@@ -1,10 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <vector>
-
-#include "platform/core.hpp"
-#include "platform/export.hpp"
-
 extern "C" {
 void ozt_blas4tup_dtrmm(const char*, const char*, const char*, const char*, const int*, const int*, const double*,
                         const double*, const int*, double*, const int*);

@@ -9,6 +9,7 @@
 /// A request gives the same numbers whether it is made in one call or in several, with these exceptions:
 /// - multinomial vectors of up to 512 categories, as many are drawn together;
 /// - the last digits of Gaussian numbers by GaussianBoxMuller2, and of lognormal numbers and vectors made from them;
+/// - the last digits of reals from Wichmann-Hill streams, which are added up in another order for fewer than 16;
 /// - the 32nd bit of quasi-random numbers, which is 0 unless several threads make them.
 
 /// In the method word of the distributions that have a bounded support: no result may leave it by rounding.
