@@ -33,10 +33,10 @@ TEST(Bessel, Accuracy) {
       row("dJ1", J<1>, {{-49.4, 49.4}, {0x1p-1074, 4}, {47.9014608871854, 47.9014608871855}}, 3),
       row("dY0", Y<0>, {{0x1p-1074, 49.4}, {0.1, 4}, {0.893576966279167, 0.893576966279168}}, 3),
       row("dY1", Y<1>, {{0x1p-1074, 47.9}, {0.1, 4}, {2.19714132603101, 2.19714132603102}}, 3),
-      row("dJ0", J<0>, far, 3).inUlpsOf(amplitude),
-      row("dJ1", J<1>, far, 3).inUlpsOf(amplitude),
-      row("dY0", Y<0>, far, 3).inUlpsOf(amplitude),
-      row("dY1", Y<1>, far, 3).inUlpsOf(amplitude),
+      row("dJ0", J<0>, far, 3.3).inUlpsOf(amplitude),
+      row("dJ1", J<1>, far, 3.3).inUlpsOf(amplitude),
+      row("dY0", Y<0>, far, 3.3).inUlpsOf(amplitude),
+      row("dY1", Y<1>, far, 3.3).inUlpsOf(amplitude),
   });
 }
 

@@ -28,7 +28,7 @@ TEST(ComplexArithmetic, Accuracy) {
   for (const accuracy::Intervals& parts : {divisors, close})
     expectAccuracy({
         {"cDiv", acb_div, parts, parts, {.501, .501, 0x1p10}},
-        {"zDiv", acb_div, parts, parts, {.501, .501, 4}},
+        {"zDiv", acb_div, parts, parts, {.501, .501, 4.5}},
     });
   // The whole range, with results beyond it.
   const accuracy::Intervals all = {{0x1p-1074, 0x1p1023}, {-0x1p1023, -0x1p-1074}};

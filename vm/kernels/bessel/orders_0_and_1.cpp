@@ -1,5 +1,5 @@
 // The Bessel functions J0, J1, Y0 and Y1. Singles are computed in doubles. Worst errors found: 0.503 ulp in single and
-// 3.1 in double precision, there beyond x = 47.9 of their amplitude √(2 / πx).
+// 3.2 in double precision, there beyond x = 47.9 of their amplitude √(2 / πx).
 #include "vm/kernels/bessel/orders_0_and_1.hpp"
 
 #include "vm/frame/exports.hpp"

@@ -1,7 +1,7 @@
 // Gamma(x). A table has polynomials around the multiples of 1/16 in [1, 2] and in some later intervals of length 1.
 // Gamma(x + 1) = x Gamma(x) leads from there to x, by 15 factors at most, which doubles have in two parts: so all
 // factorials are exact. Negative arguments come by reflection. Singles are computed in doubles.
-// Worst errors found: 0.53 ulp in single, 0.517 in double precision.
+// Worst error found: 0.53 ulp.
 #include "gamma.inc"
 
 #include <limits>
