@@ -223,11 +223,11 @@ template <class R, class At>
   return z;
 }
 template <class R>
-Vec<std::complex<R>> gather(const std::complex<R>* p, long increment) {
+[[gnu::always_inline]] inline Vec<std::complex<R>> gather(const std::complex<R>* p, long increment) {
   return gatherComplex<R>([=](int i) { return p + i * increment; });
 }
 template <class R>
-void scatter(std::complex<R>* p, long increment, Vec<std::complex<R>> z) {
+[[gnu::always_inline]] inline void scatter(std::complex<R>* p, long increment, Vec<std::complex<R>> z) {
   const auto at = [=](int i) { return p + i * increment; };
   const auto four = [=](int i, Vec<R> numbers) __attribute__((always_inline)) {
     const __m512 x = _mm512_castsi512_ps(bits(numbers).v);
@@ -243,14 +243,14 @@ void scatter(std::complex<R>* p, long increment, Vec<std::complex<R>> z) {
 
 /// A vector of elements `increment` apart.
 template <class T>
-Vec<T> gather(const T* p, long increment) {
+[[gnu::always_inline]] inline Vec<T> gather(const T* p, long increment) {
   if constexpr (std::is_floating_point_v<T>)
     if (increment == 2) return detail::everySecond(detail::loadEven(p), detail::loadEven(p + Vec<T>::count), 0);
   return detail::gather(p, increment);
 }
 /// Elements that meet in one place leave the last of them there.
 template <class T>
-void scatter(T* p, long increment, Vec<T> x) {
+[[gnu::always_inline]] inline void scatter(T* p, long increment, Vec<T> x) {
   constexpr int lanes = Vec<T>::count;
   if constexpr (std::is_floating_point_v<T>)
     if (increment == 2) {
