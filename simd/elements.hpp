@@ -299,18 +299,4 @@ template <class T>
     p[i * increment] = elements[i];
   }
 }
-
-// Most functions compute on copies of strided arrays, a block of some vectors at a time.
-
-/// `n` elements side by side, a multiple of a vector: where they are, or copied to `to`.
-template <class T>
-[[gnu::noinline]] const T* collect(const T* from, long increment, int n, T* to) {
-  if (increment == 1) return from;
-  for (int i = 0; i < n; i += Vec<T>::count) store(to + i, gather(from + i * increment, increment));
-  return to;
-}
-template <class T>
-[[gnu::noinline]] void distribute(const T* from, int n, T* to, long increment) {
-  for (int i = 0; i < n; i += Vec<T>::count) scatter(to + i * increment, increment, load(from + i));
-}
 }  // namespace simd

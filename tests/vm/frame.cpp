@@ -223,7 +223,7 @@ TEST(Frame, ComputesEachElementAloneAndTouchesNothingElse) {
     for (const int n : {-1, 0, 1, 7, 8, 17, 33, 64, 100, 600})
       if (!isRight(false, n)) return;
     for (const Increments& by : increments)
-      for (const int n : {-1, 0, 5, 16, 47, 150})
+      for (const int n : {-1, 0, 5, 16, 47, 128, 150})
         if (!isRight(true, n, by)) return;
     if (operation.argumentSize() == operation.resultSize()) {
       isRight(false, 77, Increments{}, true);

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <utility>
 
 #include "vm/frame/dispatch.hpp"
 #include "vm/frame/environment.hpp"
@@ -86,182 +88,105 @@ class Kernel {
 
   static void contiguous(const F& f, const Call& call) {
     typename F::Environment environment;
-    Part all{0, call.n, {}, {}};
-    for (int j = 0; j < arguments; ++j) all.x[j] = call.a[j].base;
-    for (int j = 0; j < results; ++j) all.y[j] = call.r[j].base;
-    compute(f, all, call, environment);
+    compute<SideBySide>(f, call, environment);
   }
   static void strided(const F& f, const Call& call) {
     typename F::Environment environment;
-    constexpr int round = (neverSpecial ? 1 : 4) * lanes, block = 256;
-    static_assert(block % round == 0);
-    const long whole = std::max(call.n, 0L) / round * round;
-    if constexpr (neverSpecial) {
-      directly(f, call, whole);
-    } else {
-      // Through copies, block by block.
-      Room<Argument, block> x[arguments];
-      Room<Result, block> y[results];
-      for (long i = 0; i < whole; i += block) {
-        Part part{i, std::min<long>(block, whole - i), {}, {}};
-        for (int j = 0; j < arguments; ++j)
-          part.x[j] = collect(call.a[j].at(i), call.a[j].increment, part.n, x[j].elements);
-        for (int j = 0; j < results; ++j) part.y[j] = call.r[j].increment == 1 ? call.r[j].at(i) : y[j].elements;
-        compute(f, part, call, environment);
-        for (int j = 0; j < results; ++j)
-          if (call.r[j].increment != 1) distribute(y[j].elements, part.n, call.r[j].at(i), call.r[j].increment);
-      }
-    }
-    if (whole < call.n) computeRest(f, call, whole, environment);
+    compute<Apart>(f, call, environment);
   }
 
  private:
+  /// How the elements of the caller's arrays lie: without increments, or with them.
+  enum Layout { SideBySide, Apart };
+
   /// One vector of every argument and result.
   struct Pass {
     A x[arguments];
     R y[results];
   };
 
-  /// Some elements of a call side by side: in the caller's arrays, or in copies of strided ones.
-  struct Part {
-    long first, n;
-    const Argument* x[arguments];
-    Result* y[results];
-  };
-
-  /// Where the vectors of a round lie: side by side in a part; at its end, with fewer elements than a vector has; with
-  /// increments in the caller's arrays.
-  enum Layout { Whole, Tail, Strided };
+  /// Reads the arguments from element i on. A vector that isn't whole is the call's last one.
+  template <Layout layout, bool whole>
+  [[gnu::always_inline]] static void read(const Call& call, long i, Pass& pass) {
+    const int active = std::min<long>(call.n - i, lanes);
+    // The last one first: a strided one waits in memory while the next is gathered, and is needed later than that.
+#pragma GCC unroll 2
+    for (int j = arguments - 1; j >= 0; --j) {
+      const auto& a = call.a[j];
+      if constexpr (layout == Apart)
+        pass.x[j] = whole ? gather(a.at(i), a.increment) : gather(a.at(i), a.increment, active);
+      else
+        pass.x[j] = whole ? load(a.base + i) : load(a.base + i, active);
+    }
+  }
+  template <Layout layout, bool whole>
+  [[gnu::always_inline]] static void write(const Call& call, long i, const Pass& pass) {
+    const int active = std::min<long>(call.n - i, lanes);
+#pragma GCC unroll 2
+    for (int j = 0; j < results; ++j) {
+      const auto& r = call.r[j];
+      if constexpr (layout == Apart)
+        whole ? scatter(r.at(i), r.increment, pass.y[j]) : scatter(r.at(i), r.increment, active, pass.y[j]);
+      else
+        whole ? store(r.base + i, pass.y[j]) : store(r.base + i, active, pass.y[j]);
+    }
+  }
+  /// Leaves out what isn't active in the last vector.
+  template <bool whole>
+  static std::uint64_t activeOf(std::uint64_t special, const Call& call, long i) {
+    return whole ? special : special & ((1ull << std::min<long>(call.n - i, lanes)) - 1);
+  }
 
   /// A function of its own, so that no arithmetic moves across the writes of the control register.
-  [[gnu::noinline]] static void compute(const F f, const Part& shared, const Call& call,
-                                        typename F::Environment& environment) {
-    const Part part = shared;  // in registers: what lies in memory would be read again after every store
-    const long tail = rounds<Whole, F::vectors>(f, part, shared, call, 0, environment);
-    rounds<Tail, 1>(f, part, shared, call, tail, environment);
-  }
-
-  /// The last elements of a strided call, fewer than a main round has.
-  [[gnu::noinline]] static void computeRest(const F f, const Call& call, long first,
-                                            typename F::Environment& environment) {
-    const Part all{0, call.n, {}, {}};
-    rounds<Strided, 1>(f, all, all, call, first, environment);
-  }
-
-  /// The last element at which a round of V vectors can begin. Only in whole vectors are all lanes active.
-  template <Layout layout, int V>
-  static long lastRound(const Part& part) {
-    return part.n - (layout == Whole ? V * lanes : 1);
+  template <Layout layout>
+  [[gnu::noinline]] static void compute(const F f, const Call& shared, typename F::Environment& environment) {
+    const Call call = shared;  // in registers: what lies in memory would be read again after every store
+    // Where a function is so simple, gathering several vectors at a time takes longer.
+    constexpr int vectors = layout == Apart && neverSpecial ? 1 : F::vectors;
+    const long rest = rounds<layout, true, vectors>(f, call, shared, 0, environment);
+    rounds<layout, false, 1>(f, call, shared, rest, environment);
   }
 
   /// Rounds of V vectors from element i on, as many as there are; returns the first element behind them.
-  template <Layout layout, int V>
-  [[gnu::always_inline]] static long rounds(const F& f, const Part& part, const Part& shared, const Call& call, long i,
+  template <Layout layout, bool whole, int V>
+  [[gnu::always_inline]] static long rounds(const F& f, const Call& call, const Call& shared, long i,
                                             typename F::Environment& environment) {
-    for (const long last = lastRound<layout, V>(part); i <= last;)
-      if (round<layout, V, false>(f, part, call, i, environment)) [[likely]]
+    for (const long last = lastRound<whole, V>(call); i <= last;)
+      if (round<layout, whole, V>(f, call, i)) [[likely]]
         i += V * lanes;
-      else if constexpr (settlesLarge && layout == Whole)
-        i = largeBlock(f, shared, call, i, environment);
-      else
-        i = specialRounds<layout, V>(f, shared, call, i, environment);
+      else if constexpr (settlesLarge && whole)
+        i = largeBlock<layout>(f, shared, i, environment);
+      else if constexpr (!neverSpecial)
+        i = specialRounds<layout, whole>(f, shared, i, environment);
     return i;
   }
 
-  /// The same for as long as the rounds have special lanes. Such rounds are apart, since a call in the midst of
-  /// ordinary ones costs a store and a load of every constant in a register.
-  template <Layout layout, int V>
-  [[gnu::noinline]] static long specialRounds(const F f, const Part& part, const Call& call, long i,
-                                              typename F::Environment& environment) {
-    bool ordinary = false;
-    for (const long last = lastRound<layout, V>(part); !ordinary && i <= last; i += V * lanes)
-      ordinary = round<layout, V, true>(f, part, call, i, environment);
-    return i;
+  /// The last element at which a round of V vectors can begin.
+  template <bool whole, int V>
+  static long lastRound(const Call& call) {
+    return call.n - (whole ? V * lanes : 1);
   }
 
-  /// Some vectors with large elements among them, which are settled side by side.
-  [[gnu::noinline]] static long largeBlock(const F f, const Part& part, const Call& call, long first,
-                                           typename F::Environment& environment) {
-    LargeElements<F> large;
-    const int vectors = std::min<long>((part.n - first) / lanes, large.mostVectors);
-    for (int v = 0; v < vectors; ++v) {
-      const long i = first + v * lanes;
-      Pass pass, test;
-      pass.x[0] = test.x[0] = load(part.x[0] + i);
-      // First for the test alone: where no lane is ordinary, the rest of the arithmetic isn't needed.
-      const auto mask = static_cast<typename R::Mask>(vectorPath(f, test));
-      if (mask != allLanes) {
-        vectorPath(f, pass);
-        for (int j = 0; j < results; ++j) store(part.y[j] + i, pass.y[j]);
-      }
-      large.add(mask, pass.x[0]);
-    }
-    large.settle(f);
-    for (int v = 0; v < vectors; ++v) {
-      const long i = first + v * lanes;
-      Pass pass[1];
-      for (int j = 0; j < results; ++j) pass->y[j] = load(part.y[j] + i);
-      large.take(v, pass->x[0], pass->y);
-      if (const std::uint64_t left = isAny<Infinity | NotANumber>(pass->x[0]); left != 0) [[unlikely]] {
-        environment.beforeSpecials();
-        publish(part, call, i);
-        finishSpecials(f, pass, left, call, part.first + i);
-      }
-      for (int j = 0; j < results; ++j) store(part.y[j] + i, pass->y[j]);
-    }
-    return first + vectors * lanes;
-  }
-
-  /// Tells whether all lanes were ordinary. If not, and it isn't to finish the special ones, the round is left undone.
-  template <Layout layout, int V, bool finish>
-  [[gnu::always_inline]] static bool round(const F& f, const Part& part, const Call& call, long i,
-                                           typename F::Environment& environment) {
-    const int active = std::min<long>(part.n - i, lanes);  // of a last vector
+  /// Returns false, and writes nothing, if any lane is special.
+  template <Layout layout, bool whole, int V>
+  [[gnu::always_inline]] static bool round(const F& f, const Call& call, long i) {
     Pass pass[V];
+#pragma GCC unroll 8
+    for (int v = 0; v < V; ++v) read<layout, whole>(call, i + v * lanes, pass[v]);
     std::uint64_t special = 0;
-    // The last argument first: a strided one waits in memory while the next is gathered, and is needed later than that.
 #pragma GCC unroll 8
-    for (int v = 0; v < V; ++v)
-#pragma GCC unroll 2
-      for (int j = arguments - 1; j >= 0; --j)
-        pass[v].x[j] = layout == Strided ? gather(call.a[j].at(i), call.a[j].increment, active)
-                       : layout == Tail  ? load(part.x[j] + i, active)
-                                         : load(part.x[j] + i + v * lanes);
-#pragma GCC unroll 8
-    for (int v = 0; v < V; ++v) {
-      std::uint64_t mask = vectorPath(f, pass[v]);
-      if constexpr (finish) leaveMaskRegister(mask);
-      special |= mask << (v * lanes);
-    }
+    for (int v = 0; v < V; ++v) special |= vectorPath(f, pass[v]) << (v * lanes);
     if constexpr (!neverSpecial) {
-      if constexpr (layout != Whole) special &= (1ull << active) - 1;
+      special = activeOf<whole>(special, call, i);
       // Results that were computed behind the test would load their constants in every round.
-      if constexpr (!finish)
-        for (const Pass& p : pass)
-          for (const R& y : p.y) finishBefore(special, y);
-      if (special != 0) {
-        if constexpr (!finish) return false;
-        if (const std::uint64_t left = settle(f, pass, special, environment); left != 0) [[unlikely]] {
-          Pass copy[V];  // so that the others stay in registers
-          std::copy(pass, pass + V, copy);
-          if constexpr (layout != Strided) publish(part, call, i);
-          finishSpecials(f, copy, left, call, part.first + i);
-          std::copy(copy, copy + V, pass);
-        }
-      }
+      for (const Pass& p : pass)
+        for (const R& y : p.y) finishBefore(special, y);
+      if (special != 0) return false;
     }
 #pragma GCC unroll 8
-    for (int v = 0; v < V; ++v)
-#pragma GCC unroll 2
-      for (int j = 0; j < results; ++j)
-        layout == Strided ? scatter(call.r[j].at(i), call.r[j].increment, active, pass[v].y[j])
-        : layout == Tail  ? store(part.y[j] + i, active, pass[v].y[j])
-                          : store(part.y[j] + i + v * lanes, pass[v].y[j]);
-    return special == 0;
+    for (int v = 0; v < V; ++v) write<layout, whole>(call, i + v * lanes, pass[v]);
+    return true;
   }
-
-  /// GCC 12 spills a mask register as the few bits that the mask has, and may read back 64.
-  static void leaveMaskRegister(std::uint64_t& mask) { asm("" : "+r"(mask)); }
 
   // "m" is for builds without 512-bit registers.
   template <class T>
@@ -273,18 +198,60 @@ class Kernel {
     asm("" : "+r"(test) : "vm"(y.first.v), "vm"(y.second.v));
   }
 
-  /// Whole rounds of a strided call, from and to their places. For functions so simple that copying would take longer
-  /// than they do.
-  [[gnu::noinline]] static void directly(const F f, const Call& shared, long whole) {
-    const Call call = shared;
-    for (long i = 0; i < whole; i += lanes) {
+  /// Vector by vector for as long as they have special lanes. This is apart from the rounds, since a call in their
+  /// midst costs a store and a load of every constant in a register.
+  template <Layout layout, bool whole>
+  [[gnu::noinline]] static long specialRounds(const F f, const Call& call, long i,
+                                              typename F::Environment& environment) {
+    std::uint64_t special = 1;
+    for (const long last = lastRound<whole, 1>(call); special != 0 && i <= last; i += lanes) {
       Pass pass;
-#pragma GCC unroll 2
-      for (int j = 0; j < arguments; ++j) pass.x[j] = gather(call.a[j].at(i), call.a[j].increment);
-      vectorPath(f, pass);
-#pragma GCC unroll 2
-      for (int j = 0; j < results; ++j) scatter(call.r[j].at(i), call.r[j].increment, pass.y[j]);
+      read<layout, whole>(call, i, pass);
+      special = vectorPath(f, pass);
+      leaveMaskRegister(special);
+      special = activeOf<whole>(special, call, i);
+      if (special != 0) settle(f, pass, static_cast<typename R::Mask>(special), call, i, environment);
+      write<layout, whole>(call, i, pass);
     }
+    return i;
+  }
+
+  /// GCC 12 spills a mask register as the few bits that the mask has, and may read back 64.
+  static void leaveMaskRegister(std::uint64_t& mask) { asm("" : "+r"(mask)); }
+
+  /// Some vectors with large elements among them, which are settled side by side.
+  template <Layout layout>
+  [[gnu::noinline]] static long largeBlock(const F f, const Call& call, long first,
+                                           typename F::Environment& environment) {
+    LargeElements<F> large;
+    Room<Result, large.mostVectors * lanes> ordinary[results];
+    const int vectors = std::min<long>((call.n - first) / lanes, large.mostVectors);
+    int count = 0;
+    for (int v = 0; v < vectors; ++v) {
+      Pass pass, test;
+      read<layout, true>(call, first + v * lanes, pass);
+      test.x[0] = pass.x[0];
+      // First for the test alone: where no lane is ordinary, the rest of the arithmetic isn't needed.
+      const auto mask = static_cast<typename R::Mask>(vectorPath(f, test));
+      if (mask != allLanes) {
+        vectorPath(f, pass);
+        for (int j = 0; j < results; ++j) store(ordinary[j].elements + v * lanes, pass.y[j]);
+      }
+      count = large.add(v, mask, pass.x[0], count);
+    }
+    large.settle(f, std::exchange(count, 0));
+    for (int v = 0; v < vectors; ++v) {
+      const long i = first + v * lanes;
+      Pass pass;
+      for (int j = 0; j < results; ++j) pass.y[j] = load(ordinary[j].elements + v * lanes);
+      count = large.take(v, pass.x[0], pass.y, count);
+      if (const std::uint64_t left = isAny<Infinity | NotANumber>(pass.x[0]); left != 0) [[unlikely]] {
+        environment.beforeSpecials();
+        finishSpecials(f, pass, left, call, i);
+      }
+      write<layout, true>(call, i, pass);
+    }
+    return first + vectors * lanes;
   }
 
   /// g(arguments…, results…), as the function's class has them.
@@ -314,67 +281,50 @@ class Kernel {
     }
   }
 
-  /// What the function settles by vector steps, and the error mode; returns the lanes left for scalar code.
-  template <int V>
-  [[gnu::always_inline]] static std::uint64_t settle(const F& f, Pass (&pass)[V], std::uint64_t special,
-                                                     typename F::Environment& environment) {
-    std::uint64_t left = special;
-#pragma GCC unroll 8
-    for (int v = 0; v < V; ++v) {
-      const auto mask = static_cast<typename R::Mask>(special >> (v * lanes));
-      if (mask == 0) continue;
-      if constexpr (settlesLarge) {
-        Pass large = pass[v];
-        LargeElements<F>::settle(f, large.x[0], large.y);
-        for (int j = 0; j < results; ++j) pass[v].y[j] = select(mask, large.y[j], pass[v].y[j]);
-        left &= ~(allLanes << (v * lanes)) | std::uint64_t{isAny<Infinity | NotANumber>(pass[v].x[0])} << (v * lanes);
-        continue;
-      }
-      const std::uint64_t rest = onAll(
+  /// Finishes special lanes: by the function's vector steps where it has such, then element by element, unless the
+  /// thread's mode makes that needless.
+  [[gnu::always_inline]] static void settle(const F& f, Pass& pass, typename R::Mask special, const Call& call, long i,
+                                            typename F::Environment& environment) {
+    if constexpr (settlesLarge) {
+      Pass large = pass;
+      LargeElements<F>::settle(f, large.x[0], large.y);
+      for (int j = 0; j < results; ++j) pass.y[j] = select(special, large.y[j], pass.y[j]);
+      special &= isAny<Infinity | NotANumber>(pass.x[0]);
+    } else {
+      special = onAll(
           [&](auto&... xy) {
-            if constexpr (requires { f.settle(xy..., mask); })
-              return f.settle(xy..., mask);
+            if constexpr (requires { f.settle(xy..., special); })
+              return f.settle(xy..., special);
             else
-              return mask;
+              return special;
           },
-          pass[v].x, pass[v].y);
-      left = (left & ~(allLanes << (v * lanes))) | rest << (v * lanes);
+          pass.x, pass.y);
     }
     if constexpr (F::silentSpecials)
-      if (environment.reportsNothing()) return 0;
-    if (left != 0) environment.beforeSpecials();
-    return left;
+      if (environment.reportsNothing()) return;
+    if (special == 0) return;
+    environment.beforeSpecials();
+    Pass copy = pass;  // so that the other one stays in registers
+    finishSpecials(f, copy, special, call, i);
+    pass = copy;
   }
 
-  /// The elements of some passes as arrays, for scalar code.
-  template <int V>
+  /// The elements of a pass as arrays, for scalar code.
   struct Elements {
-    alignas(64) Argument x[arguments][V * lanes];
-    alignas(64) Result y[results][V * lanes];
+    alignas(64) Argument x[arguments][lanes];
+    alignas(64) Result y[results][lanes];
   };
 
-  /// Copies the results before element i to their places: error callbacks find all earlier rounds in the caller's
-  /// array.
-  static void publish(const Part& part, const Call& call, long i) {
-    for (int j = 0; j < results; ++j)
-      if (Result* const first = call.r[j].at(part.first); part.y[j] != first)
-        distribute(part.y[j], i, first, call.r[j].increment);
-  }
-
-  template <int V>
-  [[gnu::noinline]] static void finishSpecials(const F& f, Pass (&pass)[V], std::uint64_t special, const Call& call,
+  [[gnu::noinline]] static void finishSpecials(const F& f, Pass& pass, std::uint64_t special, const Call& call,
                                                long first) {
-    Elements<V> e;
-    for (int v = 0; v < V; ++v) {
-      for (int j = 0; j < arguments; ++j) store(e.x[j] + v * lanes, pass[v].x[j]);
-      for (int j = 0; j < results; ++j) store(e.y[j] + v * lanes, pass[v].y[j]);
-    }
+    Elements e;
+    for (int j = 0; j < arguments; ++j) store(e.x[j], pass.x[j]);
+    for (int j = 0; j < results; ++j) store(e.y[j], pass.y[j]);
     for (; special != 0; special &= special - 1) {
       const int k = std::countr_zero(special);
       finishSpecial(f, call, first + k, e, k);
     }
-    for (int v = 0; v < V; ++v)
-      for (int j = 0; j < results; ++j) pass[v].y[j] = load(e.y[j] + v * lanes);
+    for (int j = 0; j < results; ++j) pass.y[j] = load(e.y[j]);
   }
 
   /// Scalar code of complex doubles computes outside the SSE unit, which alone knows whether subnormals are flushed. As
@@ -395,8 +345,7 @@ class Kernel {
 
   /// One element, lane k of `e`, through the function's scalar code. A status is reported with the result in its place,
   /// and what stands there afterwards is the result: an error callback may have replaced it.
-  template <int V>
-  static void finishSpecial(const F& f, const Call& call, long i, Elements<V>& e, int k) {
+  static void finishSpecial(const F& f, const Call& call, long i, Elements& e, int k) {
     const auto special = [&] { return onAll([&](auto&... xy) { return f.special(xy[k]...); }, e.x, e.y); };
     for (auto& x : e.x) heedMode(x[k]);
     if constexpr (std::is_void_v<decltype(special())>) {

@@ -15,6 +15,7 @@ template <class T>
 struct CopySign : Binary<T> {
   using V = Vec<T>;
   using Environment = AnyEnvironment;
+  static constexpr int vectors = 4;
   V apply(V x, V sign) const { return abs(x) | signOf(sign); }
 };
 
