@@ -87,8 +87,8 @@ class Indices {
     if constexpr (parts == 1)
       return _mm512_cvt_roundepi64_pd(v_[0], simd::nearestEven);
     else
-      return join(_mm512_cvt_roundepi64_ps(v_[0], simd::nearestEven),
-                  _mm512_cvt_roundepi64_ps(v_[1], simd::nearestEven));
+      return simd::join(_mm512_cvt_roundepi64_ps(v_[0], simd::nearestEven),
+                        _mm512_cvt_roundepi64_ps(v_[1], simd::nearestEven));
   }
 
   /// The elements of an array, which may be single numbers for vectors of doubles. Neighbouring points often share one.
@@ -100,7 +100,7 @@ class Indices {
     else if constexpr (parts == 1)
       return _mm512_i64gather_pd(v_[0], array, 8);
     else
-      return join(singles(0, array), singles(1, array));
+      return simd::join(singles(0, array), singles(1, array));
   }
   Reals<T> of(const Grid<T>& grid) const {
     return grid.uniform ? fma(real(), Reals<T>(grid.h), Reals<T>(grid.x[0])) : of(grid.x);
@@ -129,7 +129,6 @@ class Indices {
   __m256 singles(int part, const float* array) const {
     return _mm512_mask_i64gather_ps(_mm256_setzero_ps(), 0xff, v_[part], array, 4);
   }
-  static __m512 join(__m256 low, __m256 high) { return _mm512_insertf32x8(_mm512_castps256_ps512(low), high, 1); }
 
   __m512i v_[parts];
 };

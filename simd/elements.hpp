@@ -167,7 +167,7 @@ inline Vec<double> gather(const double* p, long increment) {
     const auto two = [=](const double* p) { return _mm_loadh_pd(_mm_load_sd(p), p + increment); };
     return _mm256_set_m128d(two(p + 2 * increment), two(p));
   };
-  return _mm512_insertf64x4(_mm512_castpd256_pd512(four(p)), four(p + 4 * increment), 1);
+  return join(four(p), four(p + 4 * increment));
 }
 inline Vec<float> gather(const float* p, long increment) {
   const auto eight = [=](const float* p) {
@@ -176,7 +176,7 @@ inline Vec<float> gather(const float* p, long increment) {
     };
     return _mm256_set_m128(four(p + 4 * increment), four(p));
   };
-  return _mm512_insertf32x8(_mm512_castps256_ps512(eight(p)), eight(p + 8 * increment), 1);
+  return join(eight(p), eight(p + 8 * increment));
 }
 template <class T>
 void scatter(T* p, long increment, Vec<T> x) {
@@ -211,10 +211,7 @@ template <class R, class At>
 template <class R, class At>
 [[gnu::always_inline]] inline Vec<std::complex<R>> gatherComplex(At at) {
   const auto four = [=](int i) __attribute__((always_inline)) {
-    __m512 x = _mm512_castps128_ps512(quarter<R>(at, i));
-    x = _mm512_insertf32x4(x, quarter<R>(at, i + 1), 1);
-    x = _mm512_insertf32x4(x, quarter<R>(at, i + 2), 2);
-    x = _mm512_insertf32x4(x, quarter<R>(at, i + 3), 3);
+    const __m512 x = join(quarter<R>(at, i), quarter<R>(at, i + 1), quarter<R>(at, i + 2), quarter<R>(at, i + 3));
     return Vec<R>(typename Vec<R>::Bits(_mm512_castps_si512(x)));
   };
   Vec<std::complex<R>> z;
@@ -291,12 +288,12 @@ template <class T>
 [[gnu::noinline]] void scatter(T* p, long increment, int k, Vec<T> x) {
   constexpr int lanes = Vec<T>::count;
   if (k == lanes) return scatter(p, increment, x);
-  alignas(64) T elements[lanes];
-  store(elements, x);
+  Room<T, lanes> copy;
+  store(copy.elements, x);
 #pragma GCC unroll 16
   for (int i = 0; i < lanes - 1; ++i) {
     if (i >= k) break;
-    p[i * increment] = elements[i];
+    p[i * increment] = copy.elements[i];
   }
 }
 }  // namespace simd

@@ -201,6 +201,13 @@ LANES_REAL(float, ps, __m512, __mmask16, std::uint32_t, 32)
 LANES_REAL(double, pd, __m512d, __mmask8, std::uint64_t, 64)
 #undef LANES_REAL
 
+/// A register of its halves or quarters, the lowest first.
+inline __m512 join(__m256 a, __m256 b) { return _mm512_insertf32x8(_mm512_castps256_ps512(a), b, 1); }
+inline __m512d join(__m256d a, __m256d b) { return _mm512_insertf64x4(_mm512_castpd256_pd512(a), b, 1); }
+inline __m512 join(__m128 a, __m128 b, __m128 c, __m128 d) {
+  return _mm512_insertf32x4(_mm512_insertf32x4(_mm512_insertf32x4(_mm512_castps128_ps512(a), b, 1), c, 2), d, 3);
+}
+
 /// Sixteen doubles in two registers, for singles that need more digits on their way. Each step is taken in both halves
 /// before the next one, which keeps the processor busier than one half after the other.
 struct Doubles {
@@ -213,9 +220,7 @@ struct Doubles {
       : Doubles(_mm512_cvt_roundps_pd(_mm512_castps512_ps256(x.v), _MM_FROUND_NO_EXC),
                 _mm512_cvt_roundps_pd(_mm512_extractf32x8_ps(x.v, 1), _MM_FROUND_NO_EXC)) {}
   friend Vec<float> toSingle(Doubles a) {
-    const __m256 first = _mm512_cvt_roundpd_ps(a.first.v, nearestEven);
-    const __m256 second = _mm512_cvt_roundpd_ps(a.second.v, nearestEven);
-    return _mm512_insertf32x8(_mm512_castps256_ps512(first), second, 1);
+    return join(_mm512_cvt_roundpd_ps(a.first.v, nearestEven), _mm512_cvt_roundpd_ps(a.second.v, nearestEven));
   }
   friend Doubles operator+(Doubles a, Doubles b) { return {a.first + b.first, a.second + b.second}; }
   friend Doubles operator-(Doubles a, Doubles b) { return {a.first - b.first, a.second - b.second}; }

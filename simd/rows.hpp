@@ -41,10 +41,7 @@ template <class T, class Row>
       return length == 4 ? _mm_loadu_ps(row(i)) : _mm_maskz_loadu_ps(_bzhi_u32(15, length), row(i));
     };
     const auto quarters = [&](int i) __attribute__((always_inline)) {
-      __m512 x = _mm512_castps128_ps512(load(i));
-      x = _mm512_insertf32x4(x, load(i + 4), 1);
-      x = _mm512_insertf32x4(x, load(i + 8), 2);
-      return _mm512_insertf32x4(x, load(i + 12), 3);
+      return join(load(i), load(i + 4), load(i + 8), load(i + 12));
     };
     return detail::transpose(Columns<float>{quarters(0), quarters(1), quarters(2), quarters(3)});
   } else {
@@ -54,9 +51,7 @@ template <class T, class Row>
       else
         return length == 4 ? _mm256_loadu_pd(row(i)) : _mm256_maskz_loadu_pd(_bzhi_u32(15, length), row(i));
     };
-    const auto halves = [&](int i) __attribute__((always_inline)) {
-      return _mm512_insertf64x4(_mm512_castpd256_pd512(load(i)), load(i + 4), 1);
-    };
+    const auto halves = [&](int i) __attribute__((always_inline)) { return join(load(i), load(i + 4)); };
     return detail::transpose(Columns<double>{halves(0), halves(1), halves(2), halves(3)});
   }
 }

@@ -263,6 +263,7 @@ class Integrator {
     if (first + 1 == last) return ends;
     if (const simd::Pair<double>* const sums = known_.of(j)) {
       const double result = add(ends, sums[first + 1], sums[last]);
+      // A NaN would be one again.
       if (!(reach * std::abs(result) < std::max(std::abs(sums[first + 1].high), std::abs(sums[last].high))))
         return result;
     }

@@ -105,10 +105,13 @@ class Kernel {
     R y[results];
   };
 
+  /// How many lanes of a vector from element i on the call has elements for.
+  static int activeLanes(const Call& call, long i) { return std::min<long>(call.n - i, lanes); }
+
   /// Reads the arguments from element i on. A vector that isn't whole is the call's last one.
   template <Layout layout, bool whole>
   [[gnu::always_inline]] static void read(const Call& call, long i, Pass& pass) {
-    const int active = std::min<long>(call.n - i, lanes);
+    const int active = activeLanes(call, i);
     // The last one first: a strided one waits in memory while the next is gathered, and is needed later than that.
 #pragma GCC unroll 2
     for (int j = arguments - 1; j >= 0; --j) {
@@ -121,7 +124,7 @@ class Kernel {
   }
   template <Layout layout, bool whole>
   [[gnu::always_inline]] static void write(const Call& call, long i, const Pass& pass) {
-    const int active = std::min<long>(call.n - i, lanes);
+    const int active = activeLanes(call, i);
 #pragma GCC unroll 2
     for (int j = 0; j < results; ++j) {
       const auto& r = call.r[j];
@@ -130,11 +133,6 @@ class Kernel {
       else
         whole ? store(r.base + i, pass.y[j]) : store(r.base + i, active, pass.y[j]);
     }
-  }
-  /// Leaves out what isn't active in the last vector.
-  template <bool whole>
-  static std::uint64_t activeOf(std::uint64_t special, const Call& call, long i) {
-    return whole ? special : special & ((1ull << std::min<long>(call.n - i, lanes)) - 1);
   }
 
   /// A function of its own, so that no arithmetic moves across the writes of the control register.
@@ -177,7 +175,7 @@ class Kernel {
 #pragma GCC unroll 8
     for (int v = 0; v < V; ++v) special |= vectorPath(f, pass[v]) << (v * lanes);
     if constexpr (!neverSpecial) {
-      special = activeOf<whole>(special, call, i);
+      if constexpr (!whole) special &= firstLanes<R>(activeLanes(call, i));
       // Results that were computed behind the test would load their constants in every round.
       for (const Pass& p : pass)
         for (const R& y : p.y) finishBefore(special, y);
@@ -209,7 +207,7 @@ class Kernel {
       read<layout, whole>(call, i, pass);
       special = vectorPath(f, pass);
       leaveMaskRegister(special);
-      special = activeOf<whole>(special, call, i);
+      if constexpr (!whole) special &= firstLanes<R>(activeLanes(call, i));
       if (special != 0) settle(f, pass, static_cast<typename R::Mask>(special), call, i, environment);
       write<layout, whole>(call, i, pass);
     }
@@ -286,9 +284,9 @@ class Kernel {
   [[gnu::always_inline]] static void settle(const F& f, Pass& pass, typename R::Mask special, const Call& call, long i,
                                             typename F::Environment& environment) {
     if constexpr (settlesLarge) {
-      Pass large = pass;
-      LargeElements<F>::settle(f, large.x[0], large.y);
-      for (int j = 0; j < results; ++j) pass.y[j] = select(special, large.y[j], pass.y[j]);
+      R large[results];
+      LargeElements<F>::settle(f, pass.x[0], large);
+      for (int j = 0; j < results; ++j) pass.y[j] = select(special, large[j], pass.y[j]);
       special &= isAny<Infinity | NotANumber>(pass.x[0]);
     } else {
       special = onAll(

@@ -84,12 +84,11 @@ struct ShortTail {
 template <class Tail>
 [[gnu::noinline]] void invertBeyond(std::span<const double> f, const Tail& tail, int n, const double* u,
                                     std::int32_t* r) {
-  const Lanes order = _mm512_setr_epi64(0, 1, 2, 3, 4, 5, 6, 7);
   Open open;
   for (int i = 0; i < n; i += Real::count) {
     const Real x = simd::load(u + i);
     const unsigned isBeyond = lessEqual<simd::Compare::Quiet>(Real(f.back()), x);
-    if (isBeyond != 0) open.add(isBeyond, x, order + Lanes(i));
+    if (isBeyond != 0) open.add(isBeyond, x, countFrom(i));
   }
   if (open.count > 0) tail(f, open, r);
 }

@@ -18,12 +18,14 @@ V geometric(V first, V& ratio, Times times) {
   return first;
 }
 
+/// first, first + 1 and so on.
+inline Lanes countFrom(std::uint64_t first) { return Lanes(_mm512_setr_epi64(0, 1, 2, 3, 4, 5, 6, 7)) + first; }
+
 /// Of two successive vectors of terms the second one or, when n isn't a multiple of 8, the eight terms that begin n % 8
 /// places after the first one does.
 template <class V>
 V following(V first, V second, int n) {
-  const Lanes order = _mm512_setr_epi64(0, 1, 2, 3, 4, 5, 6, 7);
-  return n % 8 == 0 ? second : lookup(first, second, order + n % 8);
+  return n % 8 == 0 ? second : lookup(first, second, countFrom(n % 8));
 }
 
 /// The lanes that have one of the numbers i to i + 7 of n.

@@ -85,13 +85,11 @@ struct FewVariables {
 
 /// Four numbers of each row, from as many rows as a vector has room for.
 Vec<float> fours(const float* const* row, int i) {
-  __m512 x = _mm512_castps128_ps512(_mm_loadu_ps(row[0] + i));
-  x = _mm512_insertf32x4(x, _mm_loadu_ps(row[1] + i), 1);
-  x = _mm512_insertf32x4(x, _mm_loadu_ps(row[2] + i), 2);
-  return _mm512_insertf32x4(x, _mm_loadu_ps(row[3] + i), 3);
+  const auto load = [&](int j) { return _mm_loadu_ps(row[j] + i); };
+  return simd::join(load(0), load(1), load(2), load(3));
 }
 Vec<double> fours(const double* const* row, int i) {
-  return _mm512_insertf64x4(_mm512_castpd256_pd512(_mm256_loadu_pd(row[0] + i)), _mm256_loadu_pd(row[1] + i), 1);
+  return simd::join(_mm256_loadu_pd(row[0] + i), _mm256_loadu_pd(row[1] + i));
 }
 
 /// By columns a variable has four sums, each of every fourth observation, which are added up in the end. Here they lie
