@@ -310,6 +310,18 @@ TEST(BasicStatisticsOfLongData, SinglePrecisionKeepsCounting) {
   }
 }
 
+TEST(BasicStatisticsOfLongData, CovariancesKeepTheirDigits) {
+  Sample<float> s(12, 50'000);
+  Sample<double> wide(12, 50'000);
+  std::mt19937 random;
+  for (std::size_t i = 0; i < s.x.size(); ++i)
+    wide.x[i] = s.x[i] = std::normal_distribution<float>()(random) + (i > 0 ? s.x[i - 1] / 2 : 0);
+  SSTask task = s.task(), wideTask = wide.task();
+  ASSERT_EQ(basic(&task, SSEstimateCovariance, SSMethodOnePass, withThreads<1>(), 0.f), 0);
+  ASSERT_EQ(basic(&wideTask, SSEstimateCovariance, SSMethodOnePass, withThreads<1>(), 0.), 0);
+  for (int i = 0; i < 12 * 12; ++i) ASSERT_NEAR(s.results[7][i], wide.results[7][i], 3e-6) << i;
+}
+
 // However far from zero they are. What weighs nothing is nothing, however huge, and the first observations say little
 // if they weigh little. An infinite observation makes the mean and the averages of powers infinite, and no NaN.
 TEST(BasicStatisticsOfLongData, MeansDontDrift) {

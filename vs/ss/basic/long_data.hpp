@@ -45,7 +45,7 @@ class LongStates {
 /// In single precision a sum of 2^24 equal terms stops growing, and loses digits long before. No more products than
 /// this are added to one another.
 template <class T>
-constexpr std::int64_t longestSum = std::is_same_v<T, float> ? 65536 : std::numeric_limits<std::int64_t>::max();
+constexpr std::int64_t longestSum = std::is_same_v<T, float> ? 4096 : std::numeric_limits<std::int64_t>::max();
 
 /// Finds what the observations first to end - 1 tell, by whatever method. Given means are never written. The products
 /// are added to what is there.

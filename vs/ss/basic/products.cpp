@@ -28,10 +28,11 @@ void findDeviations(const Block<T>& block, const Factors<T>& factors, const T* m
   });
 }
 
-/// Adds the products of `rows` rows with one or two vectors of columns.
+/// Adds the products of `rows` rows with one or two vectors of columns. Running sums go on observation by observation.
+/// Else a block has a sum of its own: beside that of all the last digits of a single product would be lost.
 template <int vectors, class T>
 void multiply(int count, const T* row, int rows, const T (*column)[blockLength][lanes<T>], int active, T* products,
-              std::int64_t p) {
+              std::int64_t p, bool running) {
   Vec<T> sum[productRows][vectors]{};
   auto each = [&](auto move) {
 #pragma GCC unroll 8
@@ -40,13 +41,14 @@ void multiply(int count, const T* row, int rows, const T (*column)[blockLength][
       for (int v = 0; v < vectors; ++v)
         if (r < rows) move(sum[r][v], products + r * p + v * lanes<T>);
   };
-  each([&](Vec<T>& sum, const T* from) { sum = load(from, active); });
+  if (running) each([&](Vec<T>& sum, const T* from) { sum = load(from, active); });
   for (int i = 0; i < count; ++i, row += lanes<T>)
 #pragma GCC unroll 8
     for (int r = 0; r < productRows; ++r)
 #pragma GCC unroll 2
       for (int v = 0; v < vectors; ++v) sum[r][v] = fma(load(column[v][i]), Vec<T>(row[r]), sum[r][v]);
-  each([&](const Vec<T>& sum, T* to) { store(to, active, sum); });
+  if (!running) each([&](Vec<T>& sum, const T* from) { sum = load(from, active) + sum; });
+  each([&](Vec<T> sum, T* to) { store(to, active, sum); });
 }
 
 /// The deviations times the factors of their products.
@@ -60,13 +62,13 @@ void weigh(const Block<T>& block, const Factors<T>& factors, std::int64_t from, 
 /// Adds to a tile, whose rows are `step` apart, what belongs to the lower triangle.
 template <class T>
 void addTile(const Block<T>& block, std::int64_t top, const Deviations<T>& rows, std::int64_t left,
-             const Deviations<T>& columns, T* tile, std::int64_t step) {
+             const Deviations<T>& columns, T* tile, std::int64_t step, bool running) {
   const int bottom = static_cast<int>(std::min<std::int64_t>(block.data.p - top, tileWidth<T>));
   for (int i = 0; i < bottom; i += productRows) {
     const int height = std::min(bottom - i, productRows);
     overVariables<T, 2>(left, std::min(left + tileWidth<T>, top + i + height), [&]<int vectors>(std::int64_t j) {
       multiply<vectors>(block.count, &rows[i / lanes<T>][0][i % lanes<T>], height, columns + (j - left) / lanes<T>,
-                        block.active(j), tile + i * step + (j - left), step);
+                        block.active(j), tile + i * step + (j - left), step, running);
     });
   }
 }
@@ -82,7 +84,7 @@ void addProducts(const Block<T>& block, const Factors<T>& factors, const T* mean
     weigh(block, factors, left, columns, weighted);
     for (std::int64_t top = left; top < p; top += tileWidth<T>) {
       if (top > left) findDeviations(block, factors, means, top, others);
-      addTile(block, top, top > left ? others : columns, left, weighted, products + top * p + left, p);
+      addTile(block, top, top > left ? others : columns, left, weighted, products + top * p + left, p, factors.running);
     }
   }
 }
@@ -97,7 +99,7 @@ void productsOfTile(const Observations<T>& data, std::int64_t first, std::int64_
     findDeviations(block, factors, means, left, columns);
     weigh(block, factors, left, columns, weighted);
     if (top > left) findDeviations(block, factors, means, top, others);
-    addTile(block, top, top > left ? others : columns, left, weighted, tile, tileWidth<T>);
+    addTile(block, top, top > left ? others : columns, left, weighted, tile, tileWidth<T>, factors.running);
   });
 }
 

@@ -14,9 +14,10 @@ template <class T>
 struct Factors {
   alignas(64) T weight[blockLength], inverse[blockLength], old[blockLength], d2[blockLength], d3[blockLength],
       d4[blockLength], part3[blockLength], part4[blockLength], part6[blockLength];
+  bool running;  // the means move with each observation
 
   /// Of means that are given, and that no observation moves.
-  explicit Factors(const Block<T>& block) {
+  explicit Factors(const Block<T>& block) : running(false) {
     for (int i = 0; i < block.count; ++i) {
       weight[i] = d2[i] = block.data.weights != nullptr ? block.data.weights[block.first + i] : T(1);
       inverse[i] = 0;
@@ -25,7 +26,7 @@ struct Factors {
   }
 
   /// Counts the block's weights as well. `high`: for central sums up to the fourth order.
-  Factors(const Block<T>& block, bool high, State<T>& state) {
+  Factors(const Block<T>& block, bool high, State<T>& state) : running(true) {
     const T* weights = block.data.weights != nullptr ? block.data.weights + block.first : nullptr;
     alignas(64) T before[blockLength];
     T sum = state.weight, squares = state.squares;
