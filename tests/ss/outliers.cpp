@@ -63,6 +63,57 @@ TYPED_TEST(Outliers, AreNumbersThatHaveNoDistance) {
   }
 }
 
+// The last variable differs from the first one by 0.2 %, and outliers differ only in this. Nothing else is one.
+TYPED_TEST(Outliers, AreFoundInVariablesThatAreAlmostEqual) {
+  using T = TypeParam;
+  std::mt19937 random;
+  for (const int p : {2, 4, 8}) {
+    Sample<T> s(p, 1000);
+    std::normal_distribution<T> normal;
+    for (T& x : s.x) x = normal(random);
+    for (int i = 0; i < 1000; ++i) s.x[p * i + p - 1] = s.x[p * i] + T(0.002) * (i < 20 ? 15 : normal(random));
+    const auto weights = this->find(s, 2, withThreads<1>(), T(0.001));
+    EXPECT_EQ(std::count(weights.begin(), weights.begin() + 20, T(0)), 20) << p;
+    EXPECT_LT(std::ranges::count(weights, T(0)), 30) << p;
+  }
+}
+
+// Their covariance has few eigenvalues that aren't lost in rounding, or some that nearly are.
+TYPED_TEST(Outliers, AreFewInVariablesThatDependOnOneAnother) {
+  using T = TypeParam;
+  std::mt19937 random;
+  std::normal_distribution<double> normal;
+  for (const int n : {300, 3000})
+    for (const double noise : {0., 0.0005, 0.001, 0.002}) {
+      Sample<T> curves(40, n), walks(10, n);
+      for (int i = 0; i < n; ++i) {
+        const double a = normal(random), b = normal(random), c = normal(random);
+        for (int j = 0; j < 40; ++j) {
+          const double curve = a * std::sin(0.1 * j) + b * std::cos(0.1 * j) + c * std::sin(0.2 * j);
+          curves.x[40 * i + j] = static_cast<T>(2 + curve + noise * normal(random));
+        }
+        double walk = 4 + a;
+        for (int j = 0; j < 10; ++j) walks.x[10 * i + j] = static_cast<T>(walk += noise * normal(random));
+      }
+      for (Sample<T>* s : {&curves, &walks})
+        EXPECT_LT(std::ranges::count(this->find(*s, 2, withThreads<1>(), T(0.001)), T(0)), n / 30) << n << ' ' << noise;
+    }
+}
+
+TYPED_TEST(Outliers, AreFewInOneLengthInThreeUnits) {
+  using T = TypeParam;
+  std::mt19937 random;
+  for (int set = 0; set < 10; ++set) {
+    Sample<T> s(3, 300);
+    for (int i = 0; i < 300; ++i) {
+      const double metres = std::normal_distribution(10., 1.)(random);
+      int j = 0;
+      for (const double unit : {1., 0.3048, 0.9144}) s.x[3 * i + j++] = T(std::round(metres / unit * 1e5) / 1e5);
+    }
+    EXPECT_LT(std::ranges::count(this->find(s, 2, withThreads<1>(), T(0.001)), T(0)), 10) << set;
+  }
+}
+
 TYPED_TEST(Outliers, AreTheSameInEveryUnit) {
   using T = TypeParam;
   // Off the line of two variables whose correlation is 0.999.

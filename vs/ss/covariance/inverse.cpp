@@ -12,16 +12,13 @@
 namespace ss::covariance {
 namespace {
 
-/// An eigenvalue counts as zero below this part of the largest one, or below this number where that is above 1.
-template <class T>
-constexpr T rankTolerance = sizeof(T) == sizeof(double) ? T(1e-15) : T(1e-6);
-
 /// The smallest variance: a variable without any gets it, and has no finite distances then.
 template <class T>
 constexpr T leastVariance = 1000 * std::numeric_limits<T>::denorm_min();
 
-template <class T>
-int repairRank(std::int64_t p, T* a, T tolerance = rankTolerance<T>) {
+/// An eigenvalue counts as zero up to findZero(the largest one). None of a rounded matrix is known better than that.
+template <class T, class Zero>
+int repairRank(std::int64_t p, T* a, bool isRounded, Zero findZero) {
   if (p == 1) {
     if (!(a[0] >= -leastVariance<T>)) return SSStatusSingularCovariance;
     if (!(a[0] > 0)) a[0] = leastVariance<T>;
@@ -36,13 +33,13 @@ int repairRank(std::int64_t p, T* a, T tolerance = rankTolerance<T>) {
   if (info != 0) return SSStatusEigenvaluesFailed;
   for (std::int64_t i = 0; i < p; ++i) a[i * (p + 1)] = diagonal[i];
 
-  const T zero = tolerance * std::min(T(1), eigenvalues[p - 1]);
+  const T zero = findZero(eigenvalues[p - 1]);
   if (!(eigenvalues[0] <= zero)) return 0;
   T* const end = eigenvalues + p;
   const T* const least =
       std::find_if(eigenvalues + 1, end, [=](T value) { return value >= leastVariance<T> && value > zero; });
   if (least == end) return SSStatusSingularCovariance;
-  const T ridge = T(0.01) * *least;
+  const T ridge = std::max(T(0.01) * *least, isRounded ? zero - eigenvalues[0] : T(0));
   for (std::int64_t i = 0; i < p; ++i) a[i * (p + 1)] += ridge;
   return 0;
 }
@@ -71,44 +68,54 @@ void invertSmall(std::int64_t p, T* a) {
 }
 
 template <class T>
-int invertRegular(std::int64_t p, T* a) {
-  if (p < 4) {
-    invertSmall(p, a);
-    return 0;
-  }
+int invertByRoot(std::int64_t p, T* a) {
   if (!findRoot('L', p, a, p)) return SSStatusRootFailed;
   std::int64_t info;
   LinearAlgebra<T>::potri('L', p, a, p, &info);
   return info != 0 ? SSStatusInverseFailed : 0;
 }
+
+template <class T>
+int invertRegular(std::int64_t p, T* a) {
+  if (p > 3) return invertByRoot(p, a);
+  invertSmall(p, a);
+  return 0;
+}
 }  // namespace
 
-// In units that bring all variances near 1: else a small one would count as zero beside a large one. They are powers of
-// two, which leave all digits as they are. The same factors scale a matrix and, back again, its inverse.
+// In double precision: singles would lose the small variance by which two variables differ. And in units that bring all
+// variances near 1: else a small one would count as zero beside a large one. They are powers of two, which leave all
+// digits as they are. The same factors scale a matrix and, back again, its inverse.
 template <class T>
 int invert(std::int64_t p, T* a, const T* mean) {
-  const auto factors = core::allocate<T>(p);
-  if (!factors) return SSStatusNoMemory;
-  T largest = 0;
+  const auto memory = core::allocate<double>(p * p + p);
+  if (!memory) return SSStatusNoMemory;
+  double *const matrix = memory.get(), *const factors = matrix + p * p;
+  constexpr double ulp = std::numeric_limits<T>::epsilon(), wideUlp = std::numeric_limits<double>::epsilon();
+  double largest = 0;
   for (std::int64_t i = 0; i < p; ++i) {
     // What rounding leaves of a constant's variance is no unit. It gets that of the largest variance.
-    const T variance = a[i * (p + 1)], rounding = 4 * std::numeric_limits<T>::epsilon() * mean[i];
-    factors[i] = variance > rounding * rounding && std::isfinite(variance) ? variance : T(0);
+    const double variance = a[i * (p + 1)], rounding = 4 * ulp * mean[i];
+    factors[i] = variance > rounding * rounding && std::isfinite(variance) ? variance : 0;
     largest = std::max(largest, factors[i]);
   }
   for (std::int64_t i = 0; i < p; ++i) {
-    const T variance = factors[i] > 0 ? factors[i] : largest;
-    factors[i] = variance > 0 ? std::ldexp(T(1), -std::ilogb(variance) / 2) : T(1);
+    const double variance = factors[i] > 0 ? factors[i] : largest;
+    factors[i] = variance > 0 ? std::ldexp(1, -std::ilogb(variance) / 2) : 1;
   }
-  const auto scale = [&] {
+  const auto scale = [=](const auto* from, auto* to) {
     for (std::int64_t j = 0; j < p; ++j)
-      for (std::int64_t i = 0; i < p; ++i) a[j * p + i] = a[j * p + i] * factors[i] * factors[j];
+      for (std::int64_t i = 0; i < p; ++i) to[j * p + i] = from[j * p + i] * factors[i] * factors[j];
   };
-  scale();
-  // The more variables, the farther from zero rounding leaves an eigenvalue that should be zero.
-  int status = repairRank(p, a, 16 * p * std::numeric_limits<T>::epsilon());
-  if (status == 0) status = invertRegular(p, a);
-  scale();
+  scale(a, matrix);
+  // Rounding of the matrix moves eigenvalues by up to an ulp of the largest one, and finding them by some wide ulps for
+  // each variable. Infinite variances say nothing of the others.
+  int status = repairRank(p, matrix, true, [=](double greatest) {
+    return ulp * std::min(4. * p, greatest) + 16 * p * wideUlp * std::min(1., greatest);
+  });
+  // The cofactors of three variables that nearly follow from one another are lost in rounding.
+  if (status == 0) status = p == 3 ? invertByRoot(p, matrix) : invertRegular(p, matrix);
+  scale(matrix, a);
   return status;
 }
 template int invert(std::int64_t, float*, const float*);
@@ -116,7 +123,11 @@ template int invert(std::int64_t, double*, const double*);
 
 }  // namespace ss::covariance
 
-int __gaksTestCovRank(std::int64_t p, float* a) { return ss::covariance::repairRank(p, a); }
-int __gakdTestCovRank(std::int64_t p, double* a) { return ss::covariance::repairRank(p, a); }
+int __gaksTestCovRank(std::int64_t p, float* a) {
+  return ss::covariance::repairRank(p, a, false, [](float largest) { return 1e-6f * std::min(1.f, largest); });
+}
+int __gakdTestCovRank(std::int64_t p, double* a) {
+  return ss::covariance::repairRank(p, a, false, [](double largest) { return 1e-15 * std::min(1., largest); });
+}
 int __gaksInvCov(std::int64_t p, float* a) { return ss::covariance::invertRegular(p, a); }
 int __gakdInvCov(std::int64_t p, double* a) { return ss::covariance::invertRegular(p, a); }
