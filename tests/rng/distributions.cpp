@@ -510,17 +510,24 @@ TEST(Families, HaveTheirMomentsForAnyParameters) {
     }
 }
 
-// The hat of negative binomial numbers has pieces that meet between two results, which are 64 apart here.
+// The hat of negative binomial numbers has pieces that meet between two results. Great ones are some integers apart.
 TEST(Hats, HaveNoSeams) {
-  constexpr double a = 1e9, p = 0.6;
+  const struct {
+    double a, p, step;
+    std::vector<double> results;
+  } cases[] = {{1354117053, 0.9937620038, 1, {8497073, 8502925}},
+               {1e9, 0.6, 64, {666600000, 666633344, 666700032, 666733312, 666733376}}};
   constexpr int n = 4000000;
   const StreamPtr stream = newStream(rng::id::MT19937, {3});
   std::vector<double> x;
-  ASSERT_EQ(draw(_gakiRngNegbinomial, 0, a, p)(stream.get(), n, x), 0);
-  for (const double k : {666600000., 666633344., 666700032., 666733312., 666733376.}) {
-    const double probability =
-        64 * std::exp(std::lgamma(k + a) - std::lgamma(a) - std::lgamma(k + 1) + a * std::log(p) + k * std::log1p(-p));
-    EXPECT_NEAR(std::ranges::count(x, k), n * probability, 5 * std::sqrt(n * probability)) << k;
+  for (const auto& [a, p, step, results] : cases) {
+    ASSERT_EQ(draw(_gakiRngNegbinomial, 0, a, p)(stream.get(), n, x), 0);
+    for (const double k : results) {
+      const double lnProbability =
+          std::lgamma(k + a) - std::lgamma(a) - std::lgamma(k + 1) + a * std::log(p) + k * std::log1p(-p);
+      const double mean = n * step * std::exp(lnProbability);
+      EXPECT_NEAR(std::ranges::count(x, k), mean, 5 * std::sqrt(mean)) << k;
+    }
   }
 }
 

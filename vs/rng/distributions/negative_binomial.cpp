@@ -147,9 +147,20 @@ struct FivePieces {
   Hat<float> hat;
   struct {
     float left, rightSide, leftSide, rightTail, leftTail;
-  } lost = {};  // by rounding where the pieces lie
+  } lost;  // by rounding where the pieces lie
 
-  explicit FivePieces(const NegativeBinomial& b) : mode(std::trunc(b.mode)), probabilities(b, mode) {}
+  FivePieces(const NegativeBinomial& b, const Pieces& x, const Hat<float>& kept)
+      : mode(std::trunc(b.mode)), probabilities(b, mode), hat(kept) {
+    const auto rest = [](double exact, float kept) { return static_cast<float>(exact - kept); };
+    const double right = x.right + x.rightWidth, left = x.left + 1 + x.leftWidth;  // where sides and tails meet
+    const auto sideEnd = [&](const Hat<float>::Trapezoid& t, int i, double start) {
+      const double share = double{hat.shares[i]} - hat.shares[i - 1];
+      return (t.alpha * share - 1) / 2 * t.width + start;
+    };
+    lost = {rest(x.left + 1, hat.left), rest(sideEnd(hat.rightSide, 1, right), hat.rightSide.end),
+            rest(sideEnd(hat.leftSide, 2, left), hat.leftSide.end), rest(right, hat.rightTail.start),
+            rest(left, hat.leftTail.start)};
+  }
 
   Points points(Singles u, Singles v) const {
     const auto upTo = [&](int piece) { return u <= Singles(hat.shares[piece]); };
@@ -180,19 +191,12 @@ int fromHat(Stream* stream, int n, std::int32_t* r, const NegativeBinomial& b, c
     setup.a = b.a;
     setup.p = b.p;
   }
-  FivePieces points(b);
-  if (isLarge) {
-    const Hat<double>& exact = setup.largeHat;
-    const Hat<float>& hat = points.hat = exact;
-    points.lost = {static_cast<float>(exact.left - hat.left),
-                   static_cast<float>(exact.rightSide.end - hat.rightSide.end),
-                   static_cast<float>(exact.leftSide.end - hat.leftSide.end),
-                   static_cast<float>(exact.rightTail.start - hat.rightTail.start),
-                   static_cast<float>(exact.leftTail.start - hat.leftTail.start)};
-  } else {
-    points.hat = setup.hat;
-  }
-  return underHat(stream, n, r, points);
+  Hat<float> hat;
+  if (isLarge)
+    hat = setup.largeHat;
+  else
+    hat = setup.hat;
+  return underHat(stream, n, r, FivePieces(b, pieces, hat));
 }
 
 /// The tail of a small p: it goes on for up to millions of integers, too many to add up.
