@@ -531,6 +531,17 @@ TEST(Hats, HaveNoSeams) {
   }
 }
 
+// Nor are its points below 0 results of 0.
+TEST(Hats, EndAtZero) {
+  constexpr double a = 2.5, p = 0.0147;
+  constexpr int n = 4000000;
+  const StreamPtr stream = newStream(rng::id::MT19937, {3});
+  std::vector<double> x;
+  ASSERT_EQ(draw(_gakiRngNegbinomial, 0, a, p)(stream.get(), n, x), 0);
+  const double mean = n * std::pow(p, a);
+  EXPECT_NEAR(std::ranges::count(x, 0.), mean, 5 * std::sqrt(mean));
+}
+
 // A stream keeps what follows from the parameters of its last numbers.
 TEST(SetUps, BelongToTheirParameters) {
   const Draw draws[] = {

@@ -15,7 +15,7 @@ using Doubles = simd::Vec<double>;
 inline __mmask16 operator<=(Singles a, Singles b) { return lessEqual<simd::Compare::Quiet>(a, b); }
 inline __mmask8 operator<=(Doubles a, Doubles b) { return lessEqual<simd::Compare::Quiet>(a, b); }
 
-/// They lie over the integers that x has before the decimal point.
+/// They lie over the integers that x has before the decimal point; those below 0 lie over none.
 struct Points {
   Singles x, height;
   friend Points select(__mmask16 m, const Points& yes, const Points& no) {
@@ -64,7 +64,7 @@ int underHat(Stream* stream, int n, std::int32_t* r, const Hat hat) {
       const Singles integer = integral<simd::towardZero>(x);
       const simd::Doubles d(integer - hat.mode);
       const Singles probability = toSingle(simd::Doubles(hat.logarithm(d.first), hat.logarithm(d.second)));
-      const __mmask16 taken = simd::firstLanes<Singles>(std::min(m - i, Singles::count)) & (0 <= integer) &
+      const __mmask16 taken = simd::firstLanes<Singles>(std::min(m - i, Singles::count)) & (0 <= x) &
                               (integer <= hat.last) & (lnOfUniform(height) <= probability);
       const int count = std::popcount(taken);
       const __m512i results = _mm512_cvttps_epi32(min(compress(taken, integer), Singles(largestInteger)).v);
