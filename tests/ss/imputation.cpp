@@ -84,7 +84,7 @@ template <class T>
 class Gaussians {
  public:
   Gaussians() {
-    const std::uint32_t seeds[] = {1, 0x40000};
+    const std::uint32_t seeds[] = {0x85a308d3, 0x243f6a8};
     __gakNewStreamEx(&stream, rng::id::MCG59, 2, seeds);
   }
   Gaussians(const Gaussians&) = delete;

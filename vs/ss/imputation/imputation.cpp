@@ -377,8 +377,9 @@ void Imputation<T>::write(T* record) {
 template <class T>
 int Imputation<T>::run() {
   if (const int status = checkParameters(); status != 0) return status;
-  // Always the same stream: equal calls give equal results. An even start would make its period short.
-  constexpr std::uint32_t seeds[] = {1, 0x40000};
+  // Always the same stream: equal calls give equal results. An even start would make its period short, and a small one
+  // the first imputed value always low.
+  constexpr std::uint32_t seeds[] = {0x85a308d3, 0x243f6a8};
   Stream* created = nullptr;
   const int status = __gakNewStreamEx(&created, rng::id::MCG59, 2, seeds);
   stream.reset(created);
